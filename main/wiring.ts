@@ -17,6 +17,7 @@ import { createAppProbeProvider } from './app-probe/entry.ts';
 import { createViewCompanion as createUpdatePrompt, subscriptions } from './app-updates/entry.ts';
 import { getAppViewManager } from './app-views/current-manager.ts';
 import * as appViews from './app-views/entry.ts';
+import { reloadFramedPage } from './app-views/framed-pages.ts';
 import { clearThumbnail } from './app-views/lifecycle/entry.ts';
 import { appViewPorts } from './app-views/ports.ts';
 import { getAppWindowManager } from './app-window/entry.ts';
@@ -88,7 +89,10 @@ export function connectSubsystems(shutdown?: Shutdown): void {
   });
 
   connectPorts(appAccessPorts, {
-    reloadPages: (appId) => getAppViewManager()?.reloadWithState(appId).catch(console.warn),
+    reloadPages(appId) {
+      reloadFramedPage(appId);
+      getAppViewManager()?.reloadWithState(appId).catch(console.warn);
+    },
   });
   connectPorts(appLifecyclePorts, {
     findAppViews: getAppViewManager,

@@ -101,6 +101,8 @@ export interface PageMessages {
   'kivo:storage-init': JsonRecord;
   /** To a framed page: whether the user can see it. */
   'kivo:visibility': { visible: boolean };
+  /** To a framed page: load again, and keep what the user has typed. */
+  'kivo:reload': null;
   'kivo:browser-tab-event': BrowserTabEvent;
   'feishu:event': JsonRecord;
   'feishu:status': JsonRecord;

@@ -9,6 +9,7 @@ import { HELD_BACK, POP_UP_REFUSAL } from '../../contracts/review/trial-errors.t
 import { isUnattended } from '../app-access/unattended.ts';
 import { isPreinstallProbeAppId } from '../app-home/app-paths.ts';
 import { findTrialCopy } from '../app-home/trial-copies.ts';
+import { noteDataChange } from '../app-views/framed-pages.ts';
 import { RateLimit } from '../core/rate-limit.ts';
 import type { Caller } from '../ipc/registry.ts';
 import { appendSandboxRuntimeTrace } from '../logs/sandbox-trace.ts';
@@ -20,6 +21,7 @@ import { removeTrialDataWhenGone } from './trial-data.ts';
 
 /** The last one has the shell ask the user whether the main chat may run the task. */
 const actionsThatPopUp = ['fs.pick', 'fs.bookmark.pick', 'notification.show', 'a2a.sendToMain'];
+const actionsThatStore = /^(?:(?:host\.)?storage|db)\.(?:set|remove|exec)$|^fs\.appWrite$/;
 /** The bridge script paces an app's calls; only slow ones can pile up this far. */
 const maxUnansweredCalls = 1024;
 
@@ -51,6 +53,8 @@ export class BridgeDispatcher {
         throw new BridgeError('RATE_LIMITED', 'Too many calls are waiting for their reply');
       }
       const reply = await serve({ appId, frame, action, served }, payload);
+      const hasNoEffect = isRecord(reply) && reply.changes === 0;
+      if (actionsThatStore.test(action) && !hasNoEffect) noteDataChange(frame);
       this.#trace(appId, action, served, payload);
       noteEnd();
       return reply;

@@ -25,7 +25,7 @@ import {
   receive,
 } from '../ipc/registry.ts';
 import { preparePage } from './frame-content.ts';
-import { whenFrameIdle } from './frame-work.ts';
+import { replaceBothPages, whenFrameIdle } from './frame-work.ts';
 import { closeHiddenView } from './hidden-view.ts';
 
 interface FramedDocument extends FramedPage {
@@ -74,12 +74,17 @@ function attach(shell: Caller, documentId: string, appId: string): void {
   const goneListeners = new Set<() => void>();
   const isAlive = () => documents.has(documentId);
   const stopWatching = shell.onGone(end);
+  let isExpired = false;
   const document: FramedDocument = {
     kind: 'app',
     appId,
     frameId: `framed-${documentId}`,
     isAlive,
     end,
+    expire() {
+      if (!isExpired) void replaceBothPages(document);
+      isExpired = true;
+    },
     send(channel, payload) {
       const push: AppFramePushes['app-frame:push'] = { documentId, channel, payload };
       return isAlive() && shell.send('app-frame:push', push);

@@ -1,15 +1,24 @@
 // Background work of framed apps. It outlasts the user's leaving, as it does in a view.
 import { setTimeout as sleep } from 'node:timers/promises';
-import { findFramedPage } from '../app-views/framed-pages.ts';
+import { type FramedPage, findFramedPage, reloadFramedPage } from '../app-views/framed-pages.ts';
 import { processesByApp } from '../host-process/open-apps.ts';
 import { hasRunningCalls } from '../mcp-proxy/page-activity.ts';
 import { isWorkingOnWake } from '../runtime/recent-wakes.ts';
+import { closeHiddenView } from './hidden-view.ts';
 
 const checkIntervalMs = 500;
 
 /** Resolves once the frame can be closed without ending a tool call, a wake or a program. */
 export async function whenFrameIdle(appId: string): Promise<void> {
   while (isAtWork(appId)) await sleep(checkIntervalMs, undefined, { ref: false });
+}
+
+/** For when another page has changed the app's data: that one goes, and the framed one loads again. */
+export async function replaceBothPages({ appId, isAlive }: FramedPage): Promise<void> {
+  while (isAlive() && (isAtWork(appId) || !closeHiddenView(appId))) {
+    await sleep(checkIntervalMs, undefined, { ref: false });
+  }
+  if (isAlive()) reloadFramedPage(appId);
 }
 
 function isAtWork(appId: string): boolean {

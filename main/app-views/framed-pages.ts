@@ -5,6 +5,8 @@ import { PAGE_TIMEOUT_MS, withTimeout } from './timeouts.ts';
 
 export interface FramedPage extends Caller {
   appId: string;
+  /** Another page has changed the app's data. This one loads again once neither is at work. */
+  expire(): void;
 }
 
 interface OpenFrame {
@@ -59,3 +61,13 @@ export function noteFramedPageReady(page: FramedPage): void {
   const frame = findFrame(page.appId);
   if (frame?.page === page) frame.ready.resolve(page);
 }
+
+/** Call it when a page has changed its app's stored data. */
+export function noteDataChange({ appId = '', frameId }: Caller): void {
+  const page = findFramedPage(appId);
+  if (page && page.frameId !== frameId) page.expire();
+}
+
+/** Loads the app's framed page again. What the user has typed stays. */
+export const reloadFramedPage = (appId: string): void =>
+  void findFramedPage(appId)?.send('kivo:reload', null);

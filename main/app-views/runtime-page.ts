@@ -1,8 +1,9 @@
 // Lends an app's page to a tool that operates it in the user's place.
-import { markUnattended } from '../app-access/unattended.ts';
+import { isUnattended, markUnattended } from '../app-access/unattended.ts';
 import { readServedManifest, resolveServedFolder } from '../app-content/served-folder.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { getAppViewManager } from './current-manager.ts';
+import { findFramedPage } from './framed-pages.ts';
 import type { AppViewEntry } from './view-entry.ts';
 
 export type RuntimePage = AppViewEntry & { release(): void };
@@ -30,6 +31,9 @@ export async function openRuntimePage(appId: string): Promise<RuntimePage | unde
     allowDialogs();
     unpark();
     endUnattended();
+    // The user's own page is in a frame, and would be overwritten by one that stays beside it.
+    const isUnneeded = findFramedPage(appId) && !isUnattended(appId) && !manager.isBusy(appId);
+    if (isUnneeded) manager.destroyView(appId);
   };
   return { ...entry, release };
 }

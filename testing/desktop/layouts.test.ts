@@ -50,6 +50,11 @@ async function setUpModel(id: string): Promise<void> {
   await button(`Switch the model: ${id}`).waitFor();
 }
 
+async function leaveForChat(): Promise<void> {
+  await button('Settings').click();
+  await desktop.shell.getByRole('main').getByRole('button', { name: 'Close' }).click();
+}
+
 const findFrame = (appId: string): Promise<Frame> =>
   waitFor(
     desktop.program,
@@ -118,12 +123,11 @@ test('a preset runs unchanged in a frame, with its libraries, database and langu
   await button('中文').click();
 });
 
-test("the agent's tool acts in the framed page that the user has left open", async () => {
+test("the agent's tool acts in the framed page that the user has left open, which follows other changes", async () => {
   const { shell } = desktop;
   const notes = await findFrame('app.local.notes');
   await notes.evaluate('window.kept = 1');
-  await button('Settings').click();
-  await shell.getByRole('main').getByRole('button', { name: 'Close' }).click();
+  await leaveForChat();
 
   const text = 'Added behind the chat';
   turns.push({ tools: [{ name: 'notes__add', input: { text } }] }, { text: 'Noted.' });
@@ -133,6 +137,15 @@ test("the agent's tool acts in the framed page that the user has left open", asy
   await openFromSidebar('Notes');
   await notes.locator('#list').getByText(text).waitFor();
   expect(await notes.evaluate('kept')).toBe(1);
+
+  // The agent's scripts run in a page of their own.
+  await notes.locator('#search').fill('script');
+  await leaveForChat();
+  const code = `return kivostrell.db.exec("INSERT INTO notes VALUES ('s', 'By a script', 1)")`;
+  await desktop.call('appProbeRun', 'app.local.notes', { action: 'script', code });
+  await openFromSidebar('Notes');
+  await notes.locator('#list').getByText('By a script').waitFor();
+  expect(await notes.locator('#search').inputValue()).toBe('script');
 });
 
 test('a framed app acts only as itself, and reaches neither the shell nor another app', async () => {
@@ -180,8 +193,7 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
 
   // The app lives on behind the settings, and behind another app while the agent's call runs in it.
   await nosy.evaluate('window.kept = 1');
-  await button('Settings').click();
-  await shell.getByRole('main').getByRole('button', { name: 'Close' }).click();
+  await leaveForChat();
   turns.push({ tools: [{ name: 'nosy__wait', input: {} }] }, { text: 'Waited.' });
   await say(shell, 'Wait for it');
   await expect.poll(() => nosy.evaluate('typeof finish')).toBe('function');
@@ -221,18 +233,12 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
   await Promise.all([nosy.waitForNavigation(), nosy.evaluate('void kivostrell.reloadApp()')]);
   await expect.poll(() => nosy.evaluate(`kivostrell.storage.getCached('a')`)).toBe(1);
 
-  const echo = await nosy.evaluate(`new Promise(async (resolve) => {
-    addEventListener('kivostrell:event', ({ detail }) =>
-      detail.event === 'ws:message' && resolve(detail.data.data));
-    const reply = await kivostrell.invoke('ws.connect', { url: 'ws://127.0.0.1:${port}' });
-    if (reply.__error) resolve(reply);
-    kivostrell.invoke('ws.send', { channel: reply.channel, data: 'hi' });
-  })`);
-  expect(echo).toBe('hi!');
-
-  // A link leads out only while the app has the network.
+  // A link leads out only while the app has the network. Each change loads the page again.
+  await nosy.locator('input').fill('typed');
   for (const isOn of [false, true]) {
-    await desktop.call('appPermissionsSet', 'app.local.nosy', 'network', isOn);
+    const change = desktop.call('appPermissionsSet', 'app.local.nosy', 'network', isOn);
+    await Promise.all([nosy.waitForNavigation(), change]);
+    await expect.poll(() => nosy.locator('input').inputValue()).toBe('typed');
     await nosy.evaluate(`{
       const link = document.createElement('a');
       link.href = 'https://out.test/${isOn}';
@@ -243,6 +249,15 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
   await expect
     .poll(async () => (await desktop.asked()).map(({ options }) => options))
     .toEqual(['https://out.test/true']);
+
+  const echo = await nosy.evaluate(`new Promise(async (resolve) => {
+    addEventListener('kivostrell:event', ({ detail }) =>
+      detail.event === 'ws:message' && resolve(detail.data.data));
+    const reply = await kivostrell.invoke('ws.connect', { url: 'ws://127.0.0.1:${port}' });
+    if (reply.__error) resolve(reply);
+    kivostrell.invoke('ws.send', { channel: reply.channel, data: 'hi' });
+  })`);
+  expect(echo).toBe('hi!');
 
   // An endless loop leaves the shell usable, and leaving the app closes its socket.
   await nosy.evaluate('void setTimeout(() => { for (;;); })');

@@ -1,4 +1,6 @@
 // Assembles the first script of a framed app page: the views' own bridge, over another transport.
+
+import { readPageState, restorePageState } from '@kivostrell/desktop-runtime';
 import { FRAME_HELLO } from '../../../contracts/app-bridge/frame-messages.ts';
 import { BRIDGE_INVOKE_TIMEOUT_MS } from '../../../contracts/app-bridge/timeouts.ts';
 import { buildAppBridge } from '../../app-bridge/page/script.ts';
@@ -10,6 +12,7 @@ import { connectToShell, type FrameSettings } from './connect.ts';
 import { followHost } from './follow-host.ts';
 import { followVisibility } from './follow-visibility.ts';
 import { restoreFormEvents } from './form-events.ts';
+import { reloadWithState } from './keep-state.ts';
 
 export function buildFrameScripts(appId: string, shellOrigin: string): string {
   const settings: FrameSettings = {
@@ -23,6 +26,7 @@ export function buildFrameScripts(appId: string, shellOrigin: string): string {
 (${captureErrors})(bridge);
 (${restoreFormEvents})();
 (${followVisibility})(bridge);
+(${reloadWithState})(bridge, ${readPageState}, ${restorePageState});
 (${followHost})(${JSON.stringify(appId)}, ${applyThemeInPage}, ${applyLocaleInPage});
 ${buildAppBridge().source}
 })((${connectToShell})(${JSON.stringify(settings)}));`;

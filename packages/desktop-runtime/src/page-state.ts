@@ -48,9 +48,9 @@ export function readPageState(): PageState {
   };
 }
 
-/** Runs before the page's own scripts, in an isolated world that frameworks have not patched. */
+/** Runs before the page's own scripts. */
 export function restorePageState(state: PageState): void {
-  if (window !== top || location.href !== state.url) return;
+  if (location.href !== state.url) return;
   for (const [key, value] of state.sessionStorage) sessionStorage.setItem(key, value);
   if (state.historyState !== null) history.replaceState(state.historyState, '');
 
@@ -64,7 +64,9 @@ export function restorePageState(state: PageState): void {
     const options = element instanceof HTMLSelectElement ? [...element.options] : [];
     const snapshot = () => JSON.stringify([field.value, options.map(({ selected }) => selected)]);
     const before = snapshot();
-    if (typeof value === 'string') field.value = value;
+    // Frameworks replace the property of a single field, to tell the user's changes from their own.
+    const { set } = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value') ?? {};
+    if (typeof value === 'string') set?.call(field, value);
     else for (const option of options) option.selected = value?.includes(option.value) ?? false;
     if (snapshot() === before) return;
     for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));

@@ -265,7 +265,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   #restore(protocol: ProtocolSession, state: PageState): void {
-    const source = callSource(restorePageState, state);
+    const source = `if (window === top) ${callSource(restorePageState, state)}`;
     const added = protocol
       .send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: 'restore' })
       .catch(() => undefined);

@@ -5,11 +5,7 @@ import { getIosSemanticColors } from '../../../contracts/theme/colors.ts';
 import { type DesktopTheme, THEME_ACCENT } from '../../../contracts/theme/shell/index.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { type KivoAppManifest, toEngineLocale } from '../../store/apps/app-entry.ts';
-import {
-  APP_CONTENT_UPDATED_EVENT,
-  APP_PERMISSIONS_CHANGED_EVENT,
-  onAppEvent,
-} from '../../store/apps/app-events.ts';
+import { APP_CONTENT_UPDATED_EVENT, onAppEvent } from '../../store/apps/app-events.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { useLayoutT } from '../layout-texts.ts';
 import { type FrameLink, linkFrame } from './frame-link.ts';
@@ -62,19 +58,10 @@ function usePreparedPage(
   const libraries = JSON.stringify([manifest.dependencies, manifest.shared_libs]);
   const needView = useEffectEvent(onViewNeeded);
   const prepare = useEffectEvent((signal: AbortSignal) => preparePage(html, manifest, signal));
-  useEffect(() => {
-    const update = () => setUpdateCount((count) => count + 1);
-    const stops = [
-      onAppEvent(APP_CONTENT_UPDATED_EVENT, manifest.id, update),
-      // The page is bound to the network rights that it was loaded with.
-      onAppEvent(APP_PERMISSIONS_CHANGED_EVENT, manifest.id, ({ capability = 'network' }) => {
-        if (/network|webrtc/.test(capability)) update();
-      }),
-    ];
-    return () => {
-      for (const stop of stops) stop();
-    };
-  }, [manifest.id]);
+  useEffect(
+    () => onAppEvent(APP_CONTENT_UPDATED_EVENT, manifest.id, () => setUpdateCount((n) => n + 1)),
+    [manifest.id],
+  );
   // biome-ignore lint/correctness/useExhaustiveDependencies: these are the reasons to load again
   useEffect(() => {
     const abort = new AbortController();
