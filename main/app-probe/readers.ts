@@ -40,7 +40,8 @@ export async function runScript(
 ): Promise<string> {
   if (!isText(code)) return 'ERROR: code is required';
   if (forbiddenInScript.test(code)) return 'ERROR: forbidden pattern in script';
-  const body = /[;\n]/.test(code.trim()) ? `${code}\n;return 'OK';` : `return await (${code}\n);`;
+  const isExpression = !/[;\n]|^return\b/.test(code.trim());
+  const body = isExpression ? `return await (${code}\n);` : `${code}\n;return 'OK';`;
   const script = `(async () => {${body}})().catch((error) => 'ERROR: ' + (error?.message ?? error))`;
   const timeoutMs =
     typeof requestedMs === 'number'

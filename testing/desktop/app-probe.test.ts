@@ -128,6 +128,7 @@ test('scripts and queries report their problems in the result; bad requests fail
     ['1 + 1', '2'],
     ['let a = 1; a++', 'OK'],
     ['const a = await [1]; return a', '[1]'],
+    ['return 2', '2'],
     ['missing', 'ERROR: missing is not defined'],
     ["require('fs')", 'ERROR: forbidden pattern in script'],
   ] as const;
