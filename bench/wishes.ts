@@ -95,7 +95,10 @@ async function work(queue: Trial[]): Promise<Outcome[]> {
     for (let trial = queue.shift(); trial; trial = queue.shift()) {
       const desktop = await openScriptedChat(model);
       author = new ScriptedAuthor(trial, hub.address);
-      outcomes.push(await runTrial(desktop, trial, author, hub.address).finally(desktop.close));
+      const outcome = await runTrial(desktop, trial, author, hub.address).finally(desktop.close);
+      outcomes.push(outcome);
+      const { name, saidDone, problem = 'works', falseAlarm = '' } = outcome;
+      console.error(`${name}${saidDone ? ' (done)' : ''}: ${problem} ${falseAlarm.slice(0, 300)}`);
     }
     return outcomes;
   } finally {

@@ -137,8 +137,13 @@ export const quietWishes: QuietWish[] = [
       await reopen(page);
       await enter(page, 'Search notes', 'milk');
       await page.getByRole('button', { name: 'Call Bo' }).waitFor({ state: 'detached' });
-      const style = 'getComputedStyle(document.querySelector("#list button"))';
-      await until(page, `${style}.color !== ${style}.backgroundColor`);
+      await until(
+        page,
+        `[...document.querySelectorAll('#list button')].some((button) => {
+          const { color, backgroundColor } = getComputedStyle(button);
+          return color !== backgroundColor;
+        })`,
+      );
       await press(page, 'Buy milk');
       await until(page, "document.getElementById('text').value === 'Buy milk'");
     },
@@ -153,7 +158,7 @@ export const quietWishes: QuietWish[] = [
         "field('swap').addEventListener('click'",
         "field('swap').addEventListener('press'",
       ],
-      'not-a-number': ["metres[field('from').value];", 'metres[from.value];'],
+      'not-a-number': ["metres[field('from').value];", "metres[field('from')];"],
       'too-wide': ['<table id="all">', '<table id="all" style="min-width: 40rem">', 'index.html'],
     },
     async use(page) {

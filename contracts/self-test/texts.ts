@@ -68,6 +68,42 @@ const finding = defineTexts({
     en: 'Deleting the entry “{subject}” removes another one',
     zh: '删除条目「{subject}」时删掉的是另一个条目',
   },
+  overwritten: {
+    en: 'The entry “{subject}” is gone as soon as another one is added',
+    zh: '添加另一个条目后，条目「{subject}」就消失了',
+  },
+  'setting-not-kept': {
+    en: 'The setting “{subject}” is saved, but has its old value after a reload of the page',
+    zh: '设置「{subject}」已保存，但重新加载页面后又变回原来的值',
+  },
+  'refuses-all': {
+    en: 'The form refuses all numbers, also those that its fields allow: “{subject}”',
+    zh: '表单拒绝所有数字，包括输入框允许的数字：「{subject}」',
+  },
+  vanished: {
+    en: 'The entry “{subject}” disappears, although it was not deleted',
+    zh: '条目「{subject}」没有被删除，却消失了',
+  },
+  'never-shown': {
+    en: 'A new entry (“{subject}”) is saved, but the page never shows it',
+    zh: '新条目（「{subject}」）已保存，但页面从不显示它',
+  },
+  'never-read': {
+    en: 'What the page saves under “{subject}” is never read again, so it is gone after a reload',
+    zh: '页面保存在「{subject}」下的内容从不被读取，重新加载后就没有了',
+  },
+  'unset-member': {
+    en: 'The code reads “{subject}” of a record, but nothing in the app ever sets it',
+    zh: '代码读取记录的「{subject}」，但应用里没有任何地方设置它',
+  },
+  'missing-value': {
+    en: 'The page shows “{subject}”, where a value is missing',
+    zh: '页面显示「{subject}」，其中缺少一个值',
+  },
+  'joined-numbers': {
+    en: 'The page shows {subject}: two numbers were joined as text instead of being added',
+    zh: '页面显示 {subject}：两个数字被当作文本拼接，而不是相加',
+  },
   'clock-stands': {
     en: 'After “{subject}” the time on the page does not change',
     zh: '点击「{subject}」后，页面上的时间没有变化',

@@ -18,11 +18,16 @@ interface Lookup {
   id: string;
 }
 
-export function findMissingElements(page: LoadedPage, ids: ElementIds): StaticFinding[] {
-  const finders = findLookupHelpers(page.scripts);
-  const lookups = page.scripts
+/** The places where an element is looked up by an id that the code names. */
+export function listLookups({ scripts }: LoadedPage): Lookup[] {
+  const finders = findLookupHelpers(scripts);
+  return scripts
     .filter(({ isOwn }) => isOwn)
     .flatMap((script) => script.nodes.flatMap((call) => readLookup(script, call, finders)));
+}
+
+export function findMissingElements(page: LoadedPage, ids: ElementIds): StaticFinding[] {
+  const lookups = listLookups(page);
   const calls = new Set(lookups.map(({ call }) => call));
   // An id that the code also mentions elsewhere may be given to an element in a roundabout way.
   const mentions = page.scripts.flatMap(({ nodes, parents, ...script }) => [

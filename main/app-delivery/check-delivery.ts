@@ -1,6 +1,6 @@
 // Checks an app that the agent has announced, and words the repair request for what is wrong.
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { findSyntaxErrors } from '@kivostrell/kivoagent/files/syntax-errors';
@@ -8,7 +8,6 @@ import type { DeliveryCheck } from '../../contracts/ipc/app-delivery.ts';
 import { fillFeedbackText } from '../../contracts/markers/feedback-texts.ts';
 import { lintManifestExports } from '../../contracts/mcp-export/lint-exports.ts';
 import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
-import { toPackageBlob } from '../../contracts/package/files.ts';
 import { listAppFiles } from '../../contracts/package/read-app-folder.ts';
 import { buildSandboxFeedbackMessage } from '../../contracts/page-checks/sandbox-feedback.ts';
 import { scanViolations, type Violation } from '../../contracts/page-checks/scan-violations.ts';
@@ -24,6 +23,7 @@ import {
 } from '../../contracts/static-checks/blocked-calls.ts';
 import { describeStaticBug, findStaticBugs } from '../../contracts/static-checks/find-bugs.ts';
 import type { PageManifest } from '../../contracts/static-checks/load-page.ts';
+import { readCode } from '../../contracts/static-checks/read-code.ts';
 import { type AppManifest, readServedManifest } from '../app-content/served-folder.ts';
 import { resolveAppDir, resolveInside } from '../app-home/app-paths.ts';
 import { renderInSandbox } from '../cli-bridge/workspace-sandbox.ts';
@@ -112,11 +112,8 @@ async function findLoadErrors(appId: string, round: number): Promise<Defects | u
 
 /** Bugs that show only once the user gets to them. */
 function findCodeBugs(appId: string, manifest: PageManifest, round: number): Defects | undefined {
-  const folder = resolveAppDir(appId);
-  const texts = listAppFiles(folder)
-    .filter((path) => /\.(?:m?js|json|html?|svg|xml|txt)$/.test(path))
-    .map((path) => [path, toPackageBlob(path, readFileSync(join(folder, path)))] as const);
-  const problems = findStaticBugs({ files: new Map(texts) }, manifest).map(describeStaticBug);
+  const files = readCode(resolveAppDir(appId));
+  const problems = findStaticBugs(files, manifest).map(describeStaticBug);
   const blockers = problems.map((message) => ({
     category: 'runtime_error',
     impact: 'blocker' as const,

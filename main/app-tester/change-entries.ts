@@ -1,14 +1,29 @@
 // Does to the test's own entries what the app offers: a second one, ticking, deleting, editing, searching.
-import { ENTRY, findForm, isSearch, RENAMED_ENTRY, SECOND_ENTRY, says } from './choose-controls.ts';
-import { type Entry, enter } from './enter.ts';
+import {
+  ENTRY,
+  findForm,
+  isSearch,
+  numberFor,
+  RENAMED_ENTRY,
+  SECOND_ENTRY,
+  says,
+} from './choose-controls.ts';
+import { type Entry, enter, linesAdded } from './enter.ts';
 import { isHeard } from './inspect-page.ts';
-import type { Item } from './page-kit.ts';
-import { contains, hasEffect, type TestRun } from './test-run.ts';
+import type { Control, Item } from './page-kit.ts';
+import { contains, hasEffect, isNoticeable, type TestRun, withoutFields } from './test-run.ts';
+
+/** Of one entry, beside those that tick, edit and delete it. */
+const MAX_ENTRY_BUTTONS = 3;
 
 export async function changeEntries(run: TestRun, first: Entry): Promise<void> {
   if (first.isNumeric || !first.isShown) return;
-  const hasSecond = await addSecond(run, first);
-  const steps = hasSecond ? [search, tick, remove, rename] : [search, tick, rename];
+  await changeShownEntries(run, await addSecond(run, first));
+}
+
+/** The page has to show them. */
+export async function changeShownEntries(run: TestRun, hasSecond: boolean): Promise<void> {
+  const steps = hasSecond ? [search, tick, act, remove, rename] : [search, tick, act, rename];
   for (const step of steps) {
     const count = run.findings.length;
     await step(run);
@@ -30,9 +45,16 @@ async function addSecond(run: TestRun, first: Entry): Promise<boolean> {
   if (!form || form.fields.some(({ value }) => contains(value, ENTRY))) return false;
   const count = run.findings.length;
   const second = await enter(run, form, SECOND_ENTRY);
-  const [refusal] = run.findings.splice(count);
-  if (refusal) run.findings.push({ ...refusal, kind: 'second-refused' });
-  return second?.isShown === true && contains((await page.look()).text, ENTRY);
+  const refusal = run.findings.slice(count).find(({ kind }) => kind === 'no-effect');
+  if (refusal) refusal.kind = 'second-refused';
+  if (!second?.isShown) return false;
+  if (contains((await page.look()).text, first.name)) return true;
+  // Some pages name only the latest, and list them all in another view.
+  if (!(await run.shows(first.name))) {
+    const promisesList = second.sentBy && /\badd\b|添加|新增|加入/i.test(second.sentBy.label);
+    run[promisesList ? 'find' : 'doubt']('overwritten', ENTRY, second.sentBy ?? second.field);
+  }
+  return false;
 }
 
 function itemOf({ page }: TestRun, name: string): Promise<Item | null> {
@@ -45,16 +67,17 @@ async function search(run: TestRun): Promise<void> {
   const controls = await page.do('controls');
   const field = controls.find((one) => isSearch(one) && !one.coveredBy);
   if (!field) return;
-  const before = await page.look();
+  await page.do('fill', field.id, '');
+  const before = withoutFields(await page.look());
   await page.do('fill', field.id, 'Second');
   await page.rest();
-  let after = await page.look();
+  let after = withoutFields(await page.look());
   if (!hasEffect(before, after)) {
     await page.do('pressEnter', field.id);
     const button = controls.find((one) => one.kind === 'button' && says('search', one));
     if (button) await page.do('press', button.id);
     await page.rest();
-    after = await run.waitForEffect(before, await page.look());
+    after = withoutFields(await run.waitForEffect(before, withoutFields(await page.look())));
   }
   run.note(`search for "Second"`, after);
   // The search may be about something else than these entries.
@@ -77,11 +100,82 @@ async function tick(run: TestRun): Promise<void> {
   const changed = await itemOf(run, ENTRY);
   // A finished entry may move elsewhere.
   if (!changed || changed.state === item.state) return;
+  run.hasTicked = true;
   const place = run.sources.placeOfControl(control);
   await run.expectToLast(after.writes > writes, {
     finding: { kind: 'change-not-kept', subject: ENTRY, action: `press "${control.label}"`, place },
     holds: async () => (await itemOf(run, ENTRY))?.state !== item.state,
   });
+}
+
+/** Presses the entry's other buttons, such as "Watered" or "Move on". */
+async function act(run: TestRun): Promise<void> {
+  const buttonsOf = async (name: string) =>
+    ((await itemOf(run, name))?.controls ?? []).filter(
+      (one) =>
+        one.kind === 'button' &&
+        one.type !== 'link' &&
+        !(['remove', 'edit', 'forbidden'] as const).some((kind) => says(kind, one)),
+    );
+  const labels = new Set((await buttonsOf(ENTRY)).map(({ label }) => label));
+  for (const label of [...labels].slice(0, MAX_ENTRY_BUTTONS)) {
+    let hadEffect = false;
+    // The first of a list can't go up, the last can't go down, and a board has several columns.
+    for (const name of [ENTRY, ENTRY, SECOND_ENTRY]) {
+      const button = (await buttonsOf(name)).find((one) => one.label === label);
+      if (!button || (hadEffect && name === SECOND_ENTRY)) continue;
+      const numbers = await fillFields(run, name);
+      const before = await run.page.look();
+      const after = await run.waitForEffect(before, await run.press(button, undefined, numbers));
+      // It may have opened something about the entry.
+      if (after.openDialog !== before.openDialog) return;
+      if (!contains(after.text, name)) return checkWhetherVanished(run, name, button);
+      const changes = linesAdded(before.text, after.text);
+      if (changes && numbers.length > 0) {
+        const finding = {
+          kind: 'change-not-kept',
+          subject: name,
+          action: `press "${label}"`,
+        } as const;
+        const holds = async () =>
+          !(await run.shows(name)) || (await run.page.look()).text.includes(changes);
+        await run.expectToLast(after.writes > before.writes, { finding, holds });
+        break;
+      }
+      if (isNoticeable(before, after)) hadEffect = true;
+      else if (hadEffect) break;
+      else if (after.writes > before.writes) return checkWhetherStale(run, name, button);
+      else if (name === SECOND_ENTRY) run.find('no-effect', label, button);
+    }
+  }
+}
+
+/** Of an entry with a form of its own, such as one for a deposit. Returns the numbers. */
+async function fillFields(run: TestRun, name: string): Promise<string[]> {
+  const fields = (await itemOf(run, name))?.controls ?? [];
+  const numbers: string[] = [];
+  for (const field of fields) {
+    if (field.type !== 'number' || field.value) continue;
+    numbers.push(await run.page.do('fill', field.id, numberFor(field)));
+  }
+  return numbers;
+}
+
+/** A board without the column that a task moves to shows it no more, wherever one looks. */
+async function checkWhetherVanished(run: TestRun, name: string, button: Control): Promise<void> {
+  run.dropExpectations();
+  if (says('finish', button)) return;
+  await run.page.load();
+  if (!(await run.shows(name))) run.doubt('vanished', name, button);
+}
+
+/** The press has only stored something. */
+async function checkWhetherStale(run: TestRun, name: string, button: Control): Promise<void> {
+  const before = await itemOf(run, name);
+  await run.page.load();
+  if (!(await run.shows(name))) return;
+  const after = await itemOf(run, name);
+  run.find(after?.state === before?.state ? 'no-effect' : 'stale', button.label, button);
 }
 
 async function remove(run: TestRun): Promise<void> {

@@ -4,6 +4,7 @@ import type { Control } from './page-kit.ts';
 export const ENTRY = 'KivoStrell self-test';
 export const SECOND_ENTRY = 'Second test entry';
 export const RENAMED_ENTRY = 'Renamed test entry';
+export const OTHER_ENTRY = 'Further test entry';
 export const ENTRY_NUMBER = '73';
 const EXAMPLE_URL = 'https://example.com/kivostrell-self-test';
 
@@ -21,8 +22,15 @@ const words = {
   url: /url|uri|\blink|链接|网址/i,
   number:
     /金额|价格|数量|体重|距离|分钟|小时|时长|预算|单价|年龄|\b(?:amount|price|quantity|qty|weight|distance|minutes|hours|budget|cost|age|number|count)\b/i,
-  remove: /^(?:[×✕✖✗x]|🗑\uFE0F?)$|删除|移除|删掉|\b(?:delete|remove|trash|discard)\b/iu,
+  remove: /^x$|[×✕✖✗]$|🗑\uFE0F?$|删除|移除|删掉|\b(?:delete|remove|trash|discard)\b/iu,
   edit: /^(?:✎|✏\uFE0F?|🖉)$|编辑|修改|改名|重命名|\b(?:edit|rename|change|modify)\b/iu,
+  goBack:
+    /^\W*(?:返回|上一步|上一页|取消|撤销|关闭|(?:(?:go )?back|previous|cancel|close|undo)\b)/i,
+  /** Removes what is finished. */
+  tidy: /清空|清除|清理|\b(?:clear|clean up|tidy|remove (?:done|completed|finished|ticked))\b/i,
+  /** What may well take an entry out of sight. */
+  finish:
+    /完成|归档|收起|隐藏|用掉|吃掉|归还|离开|退|\b(?:done|finish|complete|archive|hide|close|use|eat|sell|skip|snooze|check ?out|return|leave)/i,
   action:
     /解析|获取|抓取|提取|处理|生成|转换|换算|计算|运行|执行|开始|抽|掷|随机|\b(?:parse|get|fetch|extract|process|generate|convert|calculate|run|execute|start|play|roll|spin|draw|pick|shuffle|flip|next|new)\b/i,
   /** What leaves the app, or costs money. */
@@ -78,7 +86,6 @@ export function valueFor(
   { entry, isFirstText, url }: { entry: string; isFirstText: boolean; url: string },
 ): string {
   switch (field.type) {
-    case 'number':
     case 'tel':
       return ENTRY_NUMBER;
     case 'email':
@@ -101,6 +108,17 @@ export function valueFor(
   if (says('url', field)) return url || EXAMPLE_URL;
   if (says('number', field)) return ENTRY_NUMBER;
   return isFirstText ? entry : `${entry} (more)`;
+}
+
+/** Within the field's limits, and another one than it holds, so that a result has to change. */
+export function numberFor(
+  { min, max, value }: Pick<Control, 'min' | 'max' | 'value'>,
+  step = 0,
+): string {
+  const [least, greatest] = [min === '' ? -Infinity : +min, max === '' ? Infinity : +max];
+  const wanted = value === '' ? [+ENTRY_NUMBER + step, 7, 3] : [+value + 1, +value - 1];
+  const fitting = [...wanted, greatest, least].find((one) => one >= least && one <= greatest);
+  return `${fitting ?? ENTRY_NUMBER}`;
 }
 
 /** Entries of today are the ones that a diary or a budget shows first. */

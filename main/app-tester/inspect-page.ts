@@ -26,7 +26,8 @@ const GROUP = 'kivostrell-test';
 const MAX_DEAD = 3;
 const PHONE_WIDTH = 360;
 const MAX_RESIZE_MS = 2_000;
-const press = /^(?:click|dblclick|pointer|mouse|touch|keydown|keyup|submit|focus|change|input)/;
+const press =
+  /^(?:click|dblclick|pointer\w+|mouse\w+|touch\w+|keydown|keyup|submit|focus|focusin|change|input)$/;
 
 export async function findDeadButtons(page: TestedPage): Promise<Finding[]> {
   const { result } = await page.send<{ result: RemoteObject }>('Runtime.evaluate', {

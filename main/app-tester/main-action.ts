@@ -8,16 +8,40 @@ import type { Moment } from './tested-page.ts';
 const CLOCK_LIMIT_MS = 3_000;
 const clock = /^\s*\d{1,2}:\d{2}(?::\d{2})?(?:[.,]\d+)?\s*$/m;
 
-/** Presses a button and judges what it did. False if it seems to do nothing. */
+/** Presses a button and judges what it did. True if that has led further into the app. */
 export async function tryButton(run: TestRun, button: Control): Promise<boolean> {
   const before = await run.page.look();
+  const callCount = run.page.calls.length;
   const after = await run.waitForEffect(before, await run.press(button));
   if (!hasEffect(before, after)) return false;
   run.checks.add('used');
   await checkClock(run, button, after);
   const isSilent = !hasEffect({ ...before, ...uncounted }, { ...after, ...uncounted });
-  if (isSilent && after.writes > before.writes) await checkStaleness(run, button, before);
-  return true;
+  if (after.writes === before.writes) return true;
+  if (isSilent) {
+    await checkStaleness(run, button, before);
+    return false;
+  }
+  if (run.way.length > 0 || run.savedByButton || !run.keepsEntries) return true;
+  await checkLoss(run, button, before, callCount);
+  return false;
+}
+
+/**
+ * What a press has changed and saved should still be there after a reload. If all is as before, it
+ * may also be in another view, so the rest of the test watches whether the app ever reads it.
+ */
+async function checkLoss(
+  run: TestRun,
+  button: Control,
+  before: Moment,
+  callCount: number,
+): Promise<void> {
+  const calls = run.page.calls.slice(callCount);
+  const loadedAt = run.page.calls.length;
+  await run.startOver();
+  const isGone = (await run.page.look()).text === before.text;
+  run.savedByButton = { button, calls: isGone ? calls : [], loadedAt };
 }
 
 /** A press that only stores something should show at once what the next load will show. */
@@ -38,7 +62,7 @@ async function checkClock(run: TestRun, button: Control, look: Moment): Promise<
     /timer|clock|stopwatch|pomodoro|countdown|focus|计时|秒表|番茄|时钟/i.test(
       `${run.goal} ${run.page.runtime.page.title}`,
     ) && clock.test(look.text);
-  if (!isTimer || !/^\W*(?:start|begin|go|play|开始|启动)/i.test(button.label)) return;
+  if (!isTimer || !/^\W*(?:start(?! over)|begin|go|play|开始|启动)/i.test(button.label)) return;
   const digitsOf = ({ text }: Moment) => text.replace(/\D/g, '');
   const end = Date.now() + CLOCK_LIMIT_MS;
   while (digitsOf(await run.page.look()) === digitsOf(look)) {

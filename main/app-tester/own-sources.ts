@@ -11,11 +11,17 @@ const setting =
 
 export class OwnSources {
   readonly #files: { name: string; text: string }[];
+  /** The words that stand in the pages themselves. */
+  readonly pageText: string;
 
   constructor(folder: string) {
     this.#files = listAppFiles(folder)
       .filter((path) => path.endsWith('.html') || isOwnScript(path))
       .map((path) => ({ name: path, text: readFileSync(join(folder, path), 'utf8') }));
+    this.pageText = this.#files
+      .filter(({ name }) => name.endsWith('.html'))
+      .map(({ text }) => text.replace(/<(script|style)\b.*?<\/\1>|<[^>]*>/gis, ' '))
+      .join('\n');
   }
 
   /** The first place with one of these texts, such as `app.js:12`. */

@@ -12,6 +12,9 @@ export interface Control {
   /** Its own id and its form's, by which the app's scripts name it. */
   names: string[];
   value: string;
+  /** The limits of a number field, each empty if there is none. */
+  min: string;
+  max: string;
   isRequired: boolean;
   isSubmit: boolean;
   /** The dialog, form or section that its fields and buttons share. */
@@ -198,15 +201,18 @@ export function installPageKit(name: string, maxTimerMs: number) {
       );
       if (!element) return null;
       const first = element;
+      // The neighbours show where an entry ends. Without them, the form for new entries has to.
+      const hasNeighbour = others.some((other) => has(document.body, other));
       for (let parent = element.parentElement; parent; parent = parent.parentElement) {
         const isShared =
           parent === document.body ||
           parent.matches('main, form, ul, ol, tbody, table') ||
           others.some((other) => has(parent as Element, other)) ||
-          [...parent.querySelectorAll('input, textarea')].some(
-            (field) =>
-              !(first.contains(field) || /checkbox|radio/.test((field as HTMLInputElement).type)),
-          );
+          (!hasNeighbour &&
+            [...parent.querySelectorAll('input, textarea')].some(
+              (field) =>
+                !(first.contains(field) || /checkbox|radio/.test((field as HTMLInputElement).type)),
+            ));
         if (isShared) break;
         element = parent;
       }
@@ -359,7 +365,9 @@ export function installPageKit(name: string, maxTimerMs: number) {
     const { localName } = element;
     const href = element.getAttribute('href') ?? '#';
     const isLink = localName === 'a' && !/^(?:#|blob:|data:|javascript:)/.test(href);
-    const type = localName === 'input' ? field.type : isLink ? 'link' : localName;
+    const takesNumbers = field.type === 'text' && /^(?:numeric|decimal)$/.test(field.inputMode);
+    const inputType = takesNumbers ? 'number' : field.type;
+    const type = localName === 'input' ? inputType : isLink ? 'link' : localName;
     const role = element.role ?? '';
     const kindOf = (): Control['kind'] => {
       if (/^(?:checkbox|radio)$/.test(type) || /checkbox|switch/.test(role)) return 'toggle';
@@ -386,6 +394,8 @@ export function installPageKit(name: string, maxTimerMs: number) {
       label: label.slice(0, 80),
       names: [element.id, field.form?.id ?? ''].filter(Boolean),
       value: (field.isContentEditable ? readText(element) : (field.value ?? '')).slice(0, 200),
+      min: field.min ?? '',
+      max: field.max ?? '',
       isRequired: field.required === true,
       isSubmit: field.form !== null && /^(?:submit|image)$/.test(field.type ?? ''),
       scope: idOf(scopeOf(element)),
@@ -397,12 +407,16 @@ export function installPageKit(name: string, maxTimerMs: number) {
   function scopeOf(element: Element): Element {
     const own = (element as HTMLInputElement).form ?? element.closest('dialog, [role=dialog]');
     if (own) return own;
-    const buttons = 'button, input[type=button], [role=button]';
     const fields = 'input:not([type=checkbox], [type=radio], [type=button]), textarea, select';
-    for (let node = element.parentElement; node; node = node.parentElement) {
-      if (node.querySelector(buttons) && node.querySelector(fields)) return node;
+    const countButtons = (node: Element) =>
+      node.querySelectorAll('button, input[type=button], [role=button]').length;
+    let node = element.parentElement;
+    while (node && !(countButtons(node) && node.querySelector(fields))) node = node.parentElement;
+    // The button often stands in one line with the last of several fields.
+    while (node?.parentElement && countButtons(node.parentElement) === countButtons(node)) {
+      node = node.parentElement;
     }
-    return document.body;
+    return node ?? document.body;
   }
 
   function fire(target: Element, type: string, at: MouseEventInit): boolean {

@@ -197,6 +197,18 @@ test.each<[name: string, code: string, mistake: string, blocker: RegExp | undefi
     'try { list(); } catch {}\n    };',
     /list is not defined \(index\.html:\d+\)/,
   ],
+  [
+    'keeps only its last entry',
+    'items.push(event.target[0].value)',
+    'items = [event.target[0].value]',
+    /添加另一个条目后/,
+  ],
+  [
+    'reads a field that no entry has',
+    'row.append(text,',
+    'row.append(text.title,',
+    /“title”|undefined/,
+  ],
 ])('a list that %s is judged by using it', async (name, code, mistake, blocker) => {
   const onLoad = list.onLoad.replace(code, mistake);
   const blockers = await findBlockers(
