@@ -25,17 +25,19 @@ import {
 import { resolveDataId } from '../../app-home/incoming-previews.ts';
 import { findTrialCopy } from '../../app-home/trial-copies.ts';
 import { getDesktop } from '../../core/desktop.ts';
+import { readGivenNameIn } from '../../core/given-names.ts';
 import { findStagingSession } from '../../ephemeral/partitions.ts';
 import { ensureCustomLibrary } from '../../host-services/custom-libraries.ts';
 import { pushToShell } from '../../ipc/push.ts';
 import { appendSandboxRuntimeTrace } from '../../logs/sandbox-trace.ts';
 import { createPersistentPartition } from '../../partitions/persistent-partitions.ts';
 import type { AppContext } from '../app-contexts.ts';
-import { normalizeCapabilities, partitionIdOf } from '../app-manifest.ts';
+import { displayNameOf, normalizeCapabilities, partitionIdOf } from '../app-manifest.ts';
 import { notifyCompanions } from '../companion.ts';
 import { paintHeartbeatBridge } from '../health/paint-heartbeat.ts';
 import type { KivoAppViewManager } from '../manager.ts';
 import { errorReporterBridge } from '../page/error-reporter.ts';
+import { hasLoadedSince } from '../page/readiness.ts';
 import { buildTrialGuards } from '../page/trial-guards.ts';
 import { appViewPorts } from '../ports.ts';
 import { PAGE_TIMEOUT_MS, PROBE_TIMEOUT_MS, withTimeout } from '../timeouts.ts';
@@ -103,7 +105,24 @@ export class AppLoader {
     // Recorded before the wait: a resize or theme change in the meantime is newer and must win.
     if (bounds) this.#manager.surfaces.setBounds(appId, bounds);
     this.#manager.contexts.update(appId, { locale, theme });
-    await this.#enqueue(appId, (signal) => this.#run(request, signal));
+    await this.#enqueue(appId, async (signal) => {
+      if (!this.#revealWorkingPage(request)) await this.#run(request, signal);
+    });
+  }
+
+  /** The user opens an app whose page works in the background: a load would end that work. */
+  #revealWorkingPage({ appId, appRevision, revealDuringLoad }: LoadRequest): boolean {
+    const { surfaces } = this.#manager;
+    const entry = this.#manager.getViewEntry(appId);
+    const isHeadless = surfaces.locationOf(appId)?.kind === 'headless';
+    if (!revealDuringLoad || !isHeadless || !entry || entry.page.url.startsWith('data:'))
+      return false;
+    // The revision is the time of the app's last change.
+    const isCurrent = hasLoadedSince(entry, Date.parse(String(appRevision)));
+    if (!isCurrent || entry.dataId !== resolveDataId(appId)) return false;
+    if (!this.#manager.hasWorkRunning(appId)) return false;
+    surfaces.setRevision(appId, String(appRevision));
+    return surfaces.selectMainSurface(appId, undefined, { expectedAppId: appId });
   }
 
   ensureLoaded(appId: string): Promise<AppViewEntry> {
@@ -277,7 +296,11 @@ export class AppLoader {
     manager.discardView(appId);
     const allBridges = [paintHeartbeatBridge, errorReporterBridge, ...bridges];
     const entry = manager.createView(appId, session, allBridges, dataId);
-    entry.page.nameDialogs(String(manager.getManifest(appId)?.name ?? ''));
+    entry.page.nameDialogs(async () => {
+      const { manifest, locale } = manager.contexts.get(appId);
+      const given = await readGivenNameIn(appId, locale === 'zh-CN' ? 'zh' : 'en');
+      return given ?? displayNameOf(appId, manifest, locale);
+    });
     if (kind === 'main-slot') manager.surfaces.showView(appId);
     if (kind === 'suspended' || kind === 'app-window-tab') manager.surfaces.suspend(appId);
     return entry;

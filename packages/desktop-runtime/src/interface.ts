@@ -494,7 +494,7 @@ export interface Page extends Listens<PageEvents> {
    */
   withFocus<T>(sendInput: () => Promise<T>): Promise<T>;
   /** Names who asks above the page's dialogs. Pages from the web are named by their address. */
-  nameDialogs(owner: string): void;
+  nameDialogs(findOwner: () => string | Promise<string>): void;
   /**
    * Dismisses the page's `alert`, `confirm`, `prompt` and file dialogs unseen, until the result is
    * called.

@@ -15,7 +15,7 @@ export class PageDialogs {
   #holds = new Set<object>();
   readonly #findSite: (frameUrl: string) => string;
   /** Named above the dialogs of pages that don't come from the web. */
-  owner = '';
+  findOwner: () => string | Promise<string> = () => '';
   /** Handles the dialog that is being held. */
   #handleHeld: (() => void) | undefined;
 
@@ -76,7 +76,8 @@ export class PageDialogs {
     this.#open = new AbortController();
     const { signal } = this.#open;
     const { type, message, defaultPrompt = '', url } = dialog;
-    const source = this.#findSite(url) || this.owner;
+    const source = this.#findSite(url) || (await this.findOwner());
+    if (signal.aborted) return undefined;
     const offersBlock = ++this.#count >= OFFER_BLOCK_FROM;
     const answer = await compositor.askUser<'message-box'>(
       (request) => ({

@@ -439,8 +439,8 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     return url && /^https?:$/.test(url.protocol) ? url.host : '';
   }
 
-  nameDialogs(owner: string): void {
-    this.#dialogs.owner = owner;
+  nameDialogs(findOwner: () => string | Promise<string>): void {
+    this.#dialogs.findOwner = findOwner;
   }
 
   dismissDialogs(onDismissed: (message: string) => void): Remove {

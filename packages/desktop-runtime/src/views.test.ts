@@ -332,7 +332,7 @@ test('dialogs show only for visible pages, and close with whatever ends them', a
   const view = await openApp('b');
   const { page } = view;
   const box = frame.getByRole('dialog');
-  page.nameDialogs('Diary');
+  page.nameDialogs(() => 'Diary');
   const name = page.run("prompt('Name?', 'Ada')");
   await box.getByText('Diary says').waitFor();
   // The dialog belongs to the page, so it covers no more and leaves with it.
