@@ -44,6 +44,19 @@ async function colorsInWindow(points: [x: number, y: number][]) {
   return (await coloursAt(desktop.frame, await desktop.screenshot(), places)).colours;
 }
 
+test.each([
+  ['follows the theme', 'var(--kivo-bg-page)', 'dark'],
+  ['is always light', '#f5f0e8', 'light'],
+])('the fields of a page that %s suit it in the dark theme', async (name, background, scheme) => {
+  const appId = `app.local.${name.replaceAll(' ', '-')}`;
+  const html = `<style>body { background: ${background} }</style><textarea></textarea>`;
+  writeApp(desktop, appId, { 'index.html': html });
+  const page = await openApp(desktop, appId);
+  const read = () =>
+    page.evaluate("getComputedStyle(document.querySelector('textarea')).colorScheme");
+  await expect.poll(read).toBe(scheme);
+});
+
 test('a page gets its context after every load, keeps its state, and stays in its app', async () => {
   const appId = 'app.local.context';
   const html = `<h1>Hello</h1><script>

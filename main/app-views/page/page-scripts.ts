@@ -1,6 +1,7 @@
 // Scripts that carry the shell's theme and language into an app page.
 import { callSource } from '@kivostrell/desktop-runtime';
 import type { AppThemeData } from '../../../contracts/ipc/app-view.ts';
+import { originalIdOf } from '../../app-home/trial-copies.ts';
 
 type SetTheme = (mode: string, theme: AppThemeData) => void;
 
@@ -13,7 +14,7 @@ interface PageHooks {
 }
 
 export function buildApplyThemeScript(appId: string, theme: AppThemeData, accent = ''): string {
-  return callSource(applyThemeInPage, appId, theme, accent);
+  return callSource(applyThemeInPage, originalIdOf(appId), theme, accent);
 }
 
 export function buildApplyLocaleScript(locale: unknown): string {
@@ -38,6 +39,11 @@ export function applyThemeInPage(appId: string, theme: AppThemeData, accent: str
     root.classList.toggle('dark', mode === 'dark');
     root.classList.toggle('light', mode === 'light');
     root.setAttribute('data-kivo-theme', mode);
+    // Fields and buttons without colours of their own have to suit a page that is always light.
+    const background = document.body && getComputedStyle(document.body).backgroundColor;
+    const parts = background?.match(/^rgb\((\d+), (\d+), (\d+)\)$/)?.slice(1) ?? [];
+    const isAlwaysLight = parts.length > 0 && parts.every((part) => Number(part) > 190);
+    root.style.colorScheme = mode === 'dark' && isAlwaysLight ? 'light' : '';
   } else if (accent) root.style.setProperty('--kivo-accent', accent);
 
   const hooks = window as PageHooks;
