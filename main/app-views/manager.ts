@@ -106,8 +106,12 @@ export class KivoAppViewManager {
 
   /** A busy view is loading or has work running, and must not be hibernated. */
   isBusy(appId: string): boolean {
+    return this.loader.isLoading(appId) || this.hasWorkRunning(appId);
+  }
+
+  hasWorkRunning(appId: string): boolean {
     const companions = this.#views.get(appId)?.companions ?? [];
-    return this.loader.isLoading(appId) || companions.some((companion) => companion.isBusy?.());
+    return companions.some((companion) => companion.isBusy?.());
   }
 
   /** The manifest of the app's last load. */

@@ -35,7 +35,10 @@ const notes = {
   manifest: {
     id: 'app.local.notes',
     name: 'Notes',
-    exports: [...declare('read', 'list', 'ignore', 'leave', 'fail'), ...declare('write', 'add')],
+    exports: [
+      ...declare('read', 'list', 'ignore', 'wait', 'leave', 'fail'),
+      ...declare('write', 'add'),
+    ],
     mcp: {
       publicProvides: [
         {
@@ -52,6 +55,7 @@ const notes = {
         if (name === 'add') notes.push(args.text);
         if (name === 'fail') throw new Error('The shelf is empty');
         if (name === 'leave') location.reload();
+        else if (name === 'wait') window.finish = resolve;
         else if (name !== 'ignore') resolve({ notes });
       };
       addEventListener('load', () => setTimeout(() => addEventListener('kivo:agent:invoke-tool', answer)));
@@ -205,6 +209,18 @@ test("a page needs the user's consent to read from another app, and for each way
   });
   for (const file of entryFiles) renameSync(`${file}.away`, file);
   expect(await ofNotes('list')).toMatchObject({ ok: true });
+
+  // A call goes on when the user opens the app that runs it.
+  await desktop.call('appViewDestroy', 'app.local.notes');
+  const waiting = ofNotes('wait');
+  const evaluateInNotes = (code: string) => desktop.call('appViewEval', 'app.local.notes', code);
+  await expect.poll(() => evaluateInNotes('typeof finish')).toBe('function');
+  await desktop.shell.getByText('Notes', { exact: true }).first().click();
+  await expect
+    .poll(() => desktop.call('appViewGetSurfaceState', 'app.local.notes'))
+    .toMatchObject({ location: { kind: 'main-slot' }, appRevision: expect.any(String) });
+  await evaluateInNotes('finish(1)');
+  expect(await waiting).toMatchObject({ ok: true, result: 1 });
 
   // The agent's standing approval is not the page's. The shell queues five questions.
   const calls = Array.from({ length: 6 }, () => ofNotes('add'));

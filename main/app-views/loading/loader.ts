@@ -112,17 +112,18 @@ export class AppLoader {
 
   /** The user opens an app whose page works in the background: a load would end that work. */
   #revealWorkingPage({ appId, appRevision, revealDuringLoad }: LoadRequest): boolean {
-    const { surfaces } = this.#manager;
-    const entry = this.#manager.getViewEntry(appId);
-    const isHeadless = surfaces.locationOf(appId)?.kind === 'headless';
-    if (!revealDuringLoad || !isHeadless || !entry || entry.page.url.startsWith('data:'))
-      return false;
+    const manager = this.#manager;
+    const { surfaces } = manager;
+    const entry = manager.getViewEntry(appId);
+    // Only a page that the shell has loaded has a revision.
+    const isOpened = surfaces.getSurfaceState(appId)?.appRevision;
+    if (!revealDuringLoad || isOpened || !entry || !manager.hasWorkRunning(appId)) return false;
     // The revision is the time of the app's last change.
     const isCurrent = hasLoadedSince(entry, Date.parse(String(appRevision)));
     if (!isCurrent || entry.dataId !== resolveDataId(appId)) return false;
-    if (!this.#manager.hasWorkRunning(appId)) return false;
     surfaces.setRevision(appId, String(appRevision));
-    return surfaces.selectMainSurface(appId, undefined, { expectedAppId: appId });
+    surfaces.selectMainSurface(appId, undefined, { expectedAppId: appId });
+    return true;
   }
 
   ensureLoaded(appId: string): Promise<AppViewEntry> {

@@ -10,6 +10,9 @@ export const noteLoads = (entry: AppViewEntry): ViewCompanion => ({
   onLoadEnded: () => loadedAt.set(entry, Date.now()),
 });
 
+export const hasLoadedSince = (entry: AppViewEntry, time: number): boolean =>
+  (loadedAt.get(entry) ?? 0) >= time;
+
 /** Not positive if the page is ready. */
 export const msUntilReady = (entry: AppViewEntry): number =>
   (loadedAt.get(entry) ?? 0) + readyAfterLoadMs - Date.now();
