@@ -15,6 +15,7 @@ import { isUnattended } from '../app-access/unattended.ts';
 import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
 import { displayNameOf } from '../app-views/app-manifest.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
+import { findFramedPage } from '../app-views/framed-pages.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { getKivoAgentEngine } from '../engine-bridge/engine-bridge.ts';
 import { getPushStore } from '../engine-bridge/engine-module.ts';
@@ -133,7 +134,8 @@ export async function guardJob(job: DueJob, run: () => Promise<string>): Promise
 /** The pushes of a closed app wait until the user opens it. */
 export async function replayPendingPushesForApp(appId: string): Promise<void> {
   const store = getPushStore();
-  if (!store || !getAppViewManager()?.getViewEntry(appId)) return;
+  const page = findFramedPage(appId) ?? getAppViewManager()?.getViewEntry(appId);
+  if (!store || !page) return;
   await replayPendingPushes(store, getWakeManager(), appId);
 }
 

@@ -2,6 +2,7 @@
 // checks as a page in a view.
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AppFrameAppearance, AppFramePushes } from '../../contracts/ipc/app-frame.ts';
+import { replayPushes } from '../agent-schedules/entry.ts';
 import { findManifest } from '../app-bridge/app-rights.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
 import {
@@ -52,7 +53,10 @@ export function registerChannels(): void {
     deliverContext(document, appearance)
       .catch((error) => console.warn(`[app-frames] ${document.appId} got no context:`, error))
       .then(() => sleep(readyAfterLoadMs))
-      .then(() => noteFramedPageReady(document));
+      .then(() => {
+        noteFramedPageReady(document);
+        replayPushes(document.appId);
+      });
   });
   receive('app-frame:open-link', (_shell, documentId, url) => {
     const document = documents.get(documentId);
