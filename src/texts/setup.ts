@@ -41,6 +41,7 @@ export const setupTexts = defineTexts({
 
   model: { en: 'Model', zh: '模型' },
   fetchingModels: { en: 'fetching...', zh: '获取中...' },
+  noModelList: { en: 'no list: type the name', zh: '未获取到列表，请填写名称' },
   refreshModels: { en: 'Refresh the model list', zh: '刷新模型列表' },
   selectModel: { en: 'Select model', zh: '请选择模型' },
   searchModels: { en: 'Search model IDs', zh: '搜索模型 ID' },

@@ -77,6 +77,7 @@ function ModelField({ onModelTyped }: { onModelTyped(isTyped: boolean): void }) 
   const t = useT();
   const model = useSetupForm((form) => form.customModel);
   const isFetching = useSetupForm((form) => form.customFetchingModels);
+  const hasNoList = useSetupForm((form) => form.hasNoModelList);
   const { modelChoices } = useSetupView();
   const [isTyping, setTyping] = useState(false);
   const handleTyping = (isTyped: boolean) => {
@@ -92,6 +93,7 @@ function ModelField({ onModelTyped }: { onModelTyped(isTyped: boolean): void }) 
       />
       <span role="status" className="text-xs text-muted">
         {isFetching && t('setup.fetchingModels')}
+        {hasNoList && t('setup.noModelList')}
       </span>
     </>
   );

@@ -71,6 +71,8 @@ export interface SetupForm {
   /** Null means the user types the model name. */
   customFetchedModels: readonly string[] | null;
   customFetchingModels: boolean;
+  /** The server was asked for its models, and listed none. */
+  hasNoModelList: boolean;
   /** The catalog provider that the address belongs to. */
   knownProvider: ProviderEntry | null;
   hintedProtocol: ProtocolKind | null;
@@ -111,6 +113,7 @@ export const initialProbe: ProtocolProbe = {
 /** Resets everything that was detected about a base URL. */
 export const unknownAddress = {
   customFetchedModels: null,
+  hasNoModelList: false,
   knownProvider: null,
   hintedProtocol: null,
   detectedProtocol: null,

@@ -32,7 +32,7 @@ export async function runFetchCustomModels(): Promise<void> {
   if (provider?.disableDynamicModels)
     return change({ customFetchedModels: catalogModels(provider) });
 
-  change({ customFetchingModels: true });
+  change({ customFetchingModels: true, hasNoModelList: false });
   let ids: string[] | null = null;
   try {
     ids = await listModels(baseUrl, provider);
@@ -41,9 +41,11 @@ export async function runFetchCustomModels(): Promise<void> {
   }
   // The base URL or the key changed in the meantime.
   if (run !== listRun) return;
+  const models = ids?.length ? ids : provider ? catalogModels(provider) : null;
   change({
     customFetchingModels: false,
-    customFetchedModels: ids?.length ? ids : provider ? catalogModels(provider) : null,
+    customFetchedModels: models,
+    hasNoModelList: models === null,
   });
 }
 
