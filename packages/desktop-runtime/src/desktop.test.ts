@@ -316,6 +316,8 @@ test('a file input opens our file dialog, unless a tool uses the page', async ()
     filters: [{ extensions: ['txt'] }, { extensions: ['*'] }],
   });
   const asked = (await remote.asked()).length;
+  const pickFolder = pick.replace("type: 'file'", "type: 'file', webkitdirectory: true");
+  expect(await page.run(pickFolder, { asUser: true })).toBe('cancelled');
   page.dismissDialogs(() => {});
   expect(await page.run(pick, { asUser: true })).toBe('cancelled');
   expect(await remote.asked()).toHaveLength(asked);

@@ -7,17 +7,20 @@ export function serveFileInputs(
   dialogs: Dialogs,
   areSuppressed: () => boolean,
 ): void {
-  const open: Dialogs['open'] = async (options) => (areSuppressed() ? [] : dialogs.open(options));
   protocol.on('Page.fileChooserOpened', ({ backendNodeId }) => {
     if (backendNodeId === undefined) return;
-    fillInput(protocol, backendNodeId, open).catch((error) =>
+    fillInput(protocol, backendNodeId, areSuppressed() ? undefined : dialogs).catch((error) =>
       console.warn('[desktop-runtime] a file input could not be filled:', error),
     );
   });
-  protocol.post('Page.setInterceptFileChooserDialog', { enabled: true });
+  intercept(protocol, true);
 }
 
-async function fillInput(protocol: ProtocolSession, backendNodeId: number, open: Dialogs['open']) {
+const intercept = (protocol: ProtocolSession, enabled: boolean) =>
+  protocol.post('Page.setInterceptFileChooserDialog', { enabled });
+
+/** Without `dialogs` the page learns that the user has cancelled. */
+async function fillInput(protocol: ProtocolSession, backendNodeId: number, dialogs?: Dialogs) {
   // The handle keeps an input that is not in the document alive while the dialog is open.
   const { objectId } = (await protocol.send('DOM.resolveNode', { backendNodeId })).object;
   const evaluate = (expression: string): Promise<Params> =>
@@ -25,12 +28,19 @@ async function fillInput(protocol: ProtocolSession, backendNodeId: number, open:
       objectId,
       functionDeclaration: `function () { return ${expression} }`,
       returnByValue: true,
+      userGesture: true,
     });
   try {
     const { result } = await evaluate('[this.accept, this.multiple, this.webkitdirectory]');
     const [accept, isMultiple, isFolder] = result.value;
-    const kind = isFolder ? 'folder' : isMultiple ? 'files' : 'file';
-    const files = await open({ kind, filters: toFilters(String(accept)) });
+    if (isFolder && dialogs) {
+      // The browser ignores a folder that is set from outside, so only its own dialog will do.
+      intercept(protocol, false);
+      await evaluate('this.showPicker()').finally(() => intercept(protocol, true));
+      return;
+    }
+    const kind = isMultiple ? 'files' : 'file';
+    const files = (await dialogs?.open({ kind, filters: toFilters(String(accept)) })) ?? [];
     if (files.length > 0) await protocol.send('DOM.setFileInputFiles', { objectId, files });
     else await evaluate("this.dispatchEvent(new Event('cancel', { bubbles: true }))");
   } finally {
