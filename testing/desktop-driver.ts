@@ -202,8 +202,9 @@ export async function waitFor<T>(
   program: ChildProcess,
   find: () => T | false | undefined,
   what = 'its relay',
+  timeoutMs = WAIT_TIMEOUT_MS,
 ): Promise<T> {
-  const deadline = Date.now() + WAIT_TIMEOUT_MS;
+  const deadline = Date.now() + timeoutMs;
   while (program.exitCode === null && program.signalCode === null) {
     const found = find();
     if (found) return found;

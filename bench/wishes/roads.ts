@@ -3,6 +3,9 @@ import { type OpenDesktop, waitFor } from '../../testing/desktop-driver.ts';
 import type { ToolCall } from '../../testing/model-protocols/turn.ts';
 import { say } from '../../testing/scripted-chat.ts';
 
+/** With a repair, and on a busy machine. */
+const RUN_TIMEOUT_MS = 180_000;
+
 export interface Road {
   key: string;
   /** The new app's id, from the model's first prompt or from `name`, which is unique. */
@@ -29,6 +32,7 @@ const builder: Road = {
       program,
       () => findEnd() ?? undefined,
       'the end of the run',
+      RUN_TIMEOUT_MS,
     );
     if (isError === 'true') throw new Error(result);
     await shell.getByRole('tab', { name: 'Branch', selected: true }).waitFor();
