@@ -17,11 +17,10 @@ export interface AppFrameAppearance {
 
 /** A `documentId` is chosen by the shell and stands for one load of a frame's page. */
 export interface AppFrameCalls {
-  /**
-   * Answers the address to load, on an origin that only this app has. Null if the app's view is at work:
-   * it has to be shown instead.
-   */
-  'app-frame:prepare': (request: AppFrameRequest) => string | null;
+  /** Makes the frame the app's only page. False if its view is at work, and has to be shown instead. */
+  'app-frame:open': (appId: string) => boolean;
+  /** Answers the address to load, on an origin that only this app has. */
+  'app-frame:prepare': (request: AppFrameRequest) => string;
   /** Answers once closing the app's frame would end no background work. */
   'app-frame:when-idle': (appId: string) => void;
   'app-frame:call': (documentId: string, channel: string, args: unknown[]) => unknown;
@@ -52,6 +51,7 @@ declare module './index.ts' {
 
 export const appFrameApi = {
   appFrame: {
+    open: call('app-frame:open'),
     prepare: call('app-frame:prepare'),
     attach: send('app-frame:attach'),
     ready: send('app-frame:ready'),

@@ -36,13 +36,13 @@ interface FramedDocument extends FramedPage {
 const documents = new Map<string, FramedDocument>();
 
 export function registerChannels(): void {
-  handleFrom('app-frame:prepare', ['shell'], (shell, page) => {
-    const address = preparePage(page);
+  handleFrom('app-frame:open', ['shell'], (shell, appId) => {
     // Once the frame has a page, a view beside it is only the agent's.
-    if (!findFramedPage(page.appId) && !closeHiddenView(page.appId)) return null;
-    openFrame(shell, page.appId);
-    return address;
+    if (!findFramedPage(appId) && !closeHiddenView(appId)) return false;
+    openFrame(shell, appId);
+    return true;
   });
+  handleOrReject('app-frame:prepare', preparePage);
   handleOrReject('app-frame:when-idle', whenFrameIdle);
   receive('app-frame:close', (_shell, appId) => closeFrame(appId));
   receive('app-frame:attach', attach);

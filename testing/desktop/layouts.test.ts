@@ -184,7 +184,24 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
         </script>`,
     },
   });
+  // While the agent's call runs in a view, the user gets that view.
+  const callWait = async () => {
+    turns.push({ tools: [{ name: 'nosy__wait', input: {} }] }, { text: 'Waited.' });
+    await say(shell, 'Wait for it');
+  };
+  await openFromSidebar('KivoStrell');
+  await callWait();
+  const view = await findAppPage(desktop, 'app.local.nosy');
+  await expect.poll(() => view.evaluate('typeof finish')).toBe('function');
   await openFromSidebar('Nosy');
+  await expect
+    .poll(() => desktop.call('appViewGetSurfaceState', 'app.local.nosy'))
+    .toMatchObject({ location: { kind: 'main-slot' }, appRevision: expect.any(String) });
+  await view.evaluate('finish(1)');
+  await expect.poll(() => turns.length).toBe(0);
+
+  // Without it, the app moves to a frame.
+  await desktop.call('appViewDestroy', 'app.local.nosy');
   await shell.getByRole('dialog').getByText('kit@1.0.0').waitFor();
   await button(/^Skip/).click();
   const nosy = await findFrame('app.local.nosy');
@@ -194,8 +211,7 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
   // The app lives on behind the settings, and behind another app while the agent's call runs in it.
   await nosy.evaluate('window.kept = 1');
   await leaveForChat();
-  turns.push({ tools: [{ name: 'nosy__wait', input: {} }] }, { text: 'Waited.' });
-  await say(shell, 'Wait for it');
+  await callWait();
   await expect.poll(() => nosy.evaluate('typeof finish')).toBe('function');
   await openFromSidebar('Notes');
   await (await findFrame('app.local.notes')).locator('#editor').waitFor();

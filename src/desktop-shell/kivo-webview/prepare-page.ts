@@ -17,18 +17,20 @@ export async function preparePage(
   manifest: KivoAppManifest,
   signal: AbortSignal,
 ): Promise<string | null> {
+  const { appFrame } = desktopAPI() ?? {};
+  if ((await appFrame?.open?.(manifest.id)) === false) return null;
   const [keys] = await Promise.all([
     resolveAndCacheDeps(isRecord(manifest.dependencies) ? manifest.dependencies : {}),
     offerCustomLibraries(manifest, signal),
   ]);
   signal.throwIfAborted();
   const headElements = getDepScriptTags(keys) + buildRevealInjection();
-  const address = await desktopAPI()?.appFrame?.prepare?.({
+  const address = await appFrame?.prepare?.({
     appId: manifest.id,
     html,
     headElements,
   });
-  if (address === undefined) throw new Error('Apps run only in the desktop');
+  if (!address) throw new Error('Apps run only in the desktop');
   return address;
 }
 
