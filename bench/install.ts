@@ -40,7 +40,7 @@ export default function measureInstall(): Promise<BenchmarkResult> {
     stallsMs.sort((a, b) => a - b);
     const [median, worst] = [stallsMs[stallsMs.length >> 1], stallsMs.at(-1)];
     const stalls = `longest event loop stall: median ${median?.toFixed(1)} ms, worst ${worst?.toFixed(1)} ms (goal 50)`;
-    return { goal: 1.5, ratio, details: [...details, stalls] };
+    return { goal: 0.9, ratio, details: [...details, stalls] };
   });
 }
 

@@ -11,7 +11,7 @@ export default async function measureIpc(): Promise<BenchmarkResult> {
   try {
     const request = '() => desktopAPI.getSystemTheme()';
     const trips = { desktop, pageAddress: 'kivoshell', request, answer: (text: string) => text };
-    return { goal: 1.3, ...(await compareRoundTrips(trips)) };
+    return { goal: 1.1, ...(await compareRoundTrips(trips)) };
   } finally {
     await desktop.close();
   }

@@ -25,7 +25,7 @@ export default function measureMemory(): Promise<BenchmarkResult> {
     try {
       const ours = () => measure(startProgram(join(folder, 'ours')));
       const plain = () => measure(startBareBrowser(join(folder, 'plain'), address));
-      return { goal: 1.3, ...(await compare(ours, plain, 'MB', 5)) };
+      return { goal: 1.1, ...(await compare(ours, plain, 'MB', 5)) };
     } finally {
       server.close();
     }

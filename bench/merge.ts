@@ -26,6 +26,6 @@ export default function measureMerge(): Promise<BenchmarkResult> {
       rmSync(copy, { recursive: true });
       return took;
     };
-    return { goal: 1.3, ...(await compare(ours, plain, 'ms')) };
+    return { goal: 1, ...(await compare(ours, plain, 'ms')) };
   });
 }
