@@ -18,7 +18,7 @@ export function handleBaseUrlChange(customBaseUrl: string): void {
   dropProbes();
   dropModelList();
   // Clear the known provider too, or the catalog would restore its URL on every keystroke.
-  change({ ...untested, ...unknownAddress, customBaseUrl });
+  change({ ...untested, ...unknownAddress, customBaseUrl, isConnectionEdited: true });
 }
 
 let checking: Promise<boolean> | undefined;
@@ -93,6 +93,7 @@ export function handleCustomModelChange(model: string): void {
   change({
     ...untested,
     customModel,
+    isConnectionEdited: true,
     authFailed: false,
     knownProvider,
     ...(!knownProvider && { probe: initialProbe }),

@@ -68,6 +68,8 @@ export interface SetupForm {
   /** Without a trailing `/v1`. */
   customBaseUrl: string;
   customModel: string;
+  /** The base URL or the model was typed and not saved yet. */
+  isConnectionEdited: boolean;
   /** Null means the user types the model name. */
   customFetchedModels: readonly string[] | null;
   customFetchingModels: boolean;
@@ -139,6 +141,7 @@ export const emptyForm: SetupForm = {
   providerRefreshToast: null,
   customBaseUrl: '',
   customModel: '',
+  isConnectionEdited: false,
   customFetchingModels: false,
   ...unknownAddress,
   customEndpointInput: { anthropic: '', 'openai-chat': '', 'openai-responses': '' },

@@ -54,6 +54,8 @@ interface ResolvedRoute {
 
 let openScreen: object | undefined;
 let previewRun = 0;
+/** What was typed when the screen closed, so that a look elsewhere doesn't lose it. Has no key. */
+let unsavedConnection: ResolvedRoute | undefined;
 
 /**
  * For the screen's mount effect; returns the clean-up, which also clears every key. A save keeps
@@ -81,7 +83,21 @@ export function forgetForm(): void {
   stopOfficialForm();
   dropProbes();
   dropModelList();
+  unsavedConnection = unsavedConnectionOf(getForm());
   useSetupForm.setState(emptyForm, true);
+}
+
+function unsavedConnectionOf(form: SetupForm): ResolvedRoute | undefined {
+  if (!form.isConnectionEdited || form.configMode !== 'connection') return undefined;
+  return {
+    savedMode: form.configMode,
+    savedLabel: '',
+    savedProvider: '',
+    savedModel: form.customModel,
+    savedBaseUrl: form.customBaseUrl,
+    savedProtocol: '',
+    savedEndpointPath: '',
+  };
 }
 
 async function restoreLiveRoute(isOpen: () => boolean): Promise<void> {
@@ -99,6 +115,11 @@ async function restoreLiveRoute(isOpen: () => boolean): Promise<void> {
   };
   applyResolvedConfigToForm(route);
   const host = hostOf(route.savedBaseUrl) || targetHostOf(getForm());
+  // Only after `host` was read: the stored key belongs to the live route.
+  if (unsavedConnection) {
+    applyResolvedConfigToForm(unsavedConnection);
+    change({ customModel: unsavedConnection.savedModel, isConnectionEdited: true });
+  }
   const { apiKey } = await readLiveRouteAndKey();
   if (!isOpen() || !apiKey) return;
   change({ storedKeyHost: host });
@@ -131,6 +152,7 @@ export async function previewSavedConfig(entry: SavedModelConfig): Promise<void>
     ...untested,
     apiKey: '',
     keyHost: undefined,
+    isConnectionEdited: false,
     authFailed: false,
     fetchingModels: false,
     fetchedModels: null,

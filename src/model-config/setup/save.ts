@@ -51,7 +51,7 @@ async function saveForm(skipsTest: boolean): Promise<boolean> {
       return false;
     }
     await makeRouteLive(liveRouteOf(ready), ready.enteredKey);
-    change({ storedKeyHost: hostOf(ready.target.baseUrl) });
+    change({ storedKeyHost: hostOf(ready.target.baseUrl), isConnectionEdited: false });
     return true;
   } catch (error) {
     refuse(`${t('modelConfig.saveFailed')} (${sanitizeFailureDetail(messageOf(error))})`);

@@ -38,6 +38,8 @@ beforeEach(() => {
   closeSetup = openSetup();
 });
 afterEach(async () => {
+  // Otherwise the next test would open with this one's text.
+  useSetupForm.setState({ isConnectionEdited: false });
   closeSetup();
   await shell.api.kivoagentDispose?.();
   shell.close();
@@ -211,6 +213,32 @@ test("a provider's own key finds its provider, lists its models and works at its
   await startEngine();
   await savedConfigsSettled();
   expect(await loadSavedConfigs()).toMatchObject([{ configMode: 'official' }]);
+});
+
+test('what was typed is still there when the screen opens again, but not its key', async () => {
+  const server = await startModelServer({ turns: () => ({ text: 'Hi' }) });
+  onTestFinished(() => server.close());
+  await enter(server.url, 'sk-live', 'm');
+  await handleSave(embedded);
+  const saved = form().customBaseUrl;
+  const reopen = () => {
+    closeSetup();
+    closeSetup = openSetup();
+  };
+
+  handleBaseUrlChange('http://127.0.0.1:9/typed');
+  handleCustomModelChange('');
+  reopen();
+  expect(form()).toMatchObject({ customBaseUrl: 'http://127.0.0.1:9/typed', customModel: '' });
+  await vi.waitFor(() => expect(form().storedKeyHost).toBe(new URL(server.url).host));
+  expect(form().apiKey).toBe('');
+
+  // Choosing a saved config replaces the typed text.
+  const [entry] = await loadSavedConfigs();
+  if (!entry) throw new Error('nothing was saved');
+  await previewSavedConfig(entry);
+  reopen();
+  expect(form()).toMatchObject({ customBaseUrl: saved, customModel: 'm' });
 });
 
 test('a save that the test refuses writes nothing until it is forced', async () => {
