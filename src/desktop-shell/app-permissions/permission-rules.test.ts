@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { CAPABILITY_OF_PERMISSION } from '../../../contracts/browser/permissions.ts';
 import { declaredPermissions, permissionRows } from './permission-rules.ts';
 
 test("the agent's rows depend on what the manifest declares", () => {
@@ -28,4 +29,14 @@ test("the agent's rows depend on what the manifest declares", () => {
       ...hiddenAgent,
     }),
   ).toEqual([{ capability: 'app_agent_chat', defaultGranted: false }, 'storage', 'midi']);
+});
+
+test('every permission that the tabs of a browser can get has a kind', () => {
+  const entries = [...new Set(Object.values(CAPABILITY_OF_PERMISSION))].map(
+    (capability) =>
+      ({ appId: 'a', capability, granted: true, source: 'manifest-default' }) as const,
+  );
+  const rows = permissionRows(entries, { id: 'a', name: 'A' });
+  expect(rows).toHaveLength(entries.length);
+  expect(rows.filter(({ tier }) => tier === 'unknown')).toEqual([]);
 });
