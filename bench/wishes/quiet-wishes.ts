@@ -130,10 +130,11 @@ export const quietWishes: QuietWish[] = [
       ],
     },
     async use(page) {
-      await press(page, 'New note');
-      await enter(page, 'Note', 'Buy milk');
-      await press(page, 'New note');
-      await enter(page, 'Note', 'Call Bo');
+      for (const text of ['Buy milk', 'Call Bo']) {
+        await press(page, 'New note');
+        await until(page, "document.querySelector('#text:not([hidden])')?.value === ''");
+        await enter(page, 'Note', text);
+      }
       await reopen(page);
       await enter(page, 'Search notes', 'milk');
       await page.getByRole('button', { name: 'Call Bo' }).waitFor({ state: 'detached' });
