@@ -2,7 +2,6 @@ import { $, ask, attempt } from './helpers.js';
 
 let notes = [];
 let openId = null;
-let timer;
 
 const titleOf = ({ text }) => text.trim().split('\n')[0].slice(0, 60) || 'Empty note';
 
@@ -40,8 +39,8 @@ $('text').oninput = () => {
   const note = notes.find(({ id }) => id === openId);
   note.text = $('text').value;
   showList();
-  clearTimeout(timer);
-  timer = setTimeout(() => {
+  clearTimeout(note.timer);
+  note.timer = setTimeout(() => {
     attempt('The note was not saved.', () =>
       ask(kivostrell.db.exec('UPDATE notes SET text = ? WHERE id = ?', [note.text, note.id])),
     );
