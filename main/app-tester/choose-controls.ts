@@ -24,6 +24,7 @@ const words = {
     /金额|价格|数量|体重|距离|分钟|小时|时长|预算|单价|年龄|\b(?:amount|price|quantity|qty|weight|distance|minutes|hours|budget|cost|age|number|count)\b/i,
   remove: /^x$|[×✕✖✗]$|🗑\uFE0F?$|删除|移除|删掉|\b(?:delete|remove|trash|discard)\b/iu,
   edit: /^(?:✎|✏\uFE0F?|🖉)$|编辑|修改|改名|重命名|\b(?:edit|rename|change|modify)\b/iu,
+  set: /设置|设定|应用|\b(?:settings?|apply|preferences)\b/i,
   goBack:
     /^\W*(?:返回|上一步|上一页|取消|撤销|关闭|(?:(?:go )?back|previous|cancel|close|undo)\b)/i,
   /** Removes what is finished. */

@@ -158,8 +158,9 @@ async function chooseNext(run: TestRun, tried: Set<string>): Promise<Control | u
 async function followEntry(run: TestRun, entry: Entry): Promise<void> {
   const { name, isShown, isStored, isTaken, isNumeric, field, sentBy } = entry;
   if (!entry.hasEffect) return;
-  // A number that was there before is a setting.
-  if (isNumeric && field.value && entry.hasWritten) return expectSetting(run, entry);
+  if (isNumeric && entry.hasWritten && sentBy && says('set', sentBy)) {
+    return expectSetting(run, entry);
+  }
   const place = run.sources.placeOfControl(sentBy ?? field);
   const isSwallowed = isTaken && !isShown && !entry.wasThere && !entry.hasWritten && !isNumeric;
   if (isSwallowed && run.keepsEntries && sentBy && says('store', sentBy)) {
