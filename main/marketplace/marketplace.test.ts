@@ -295,7 +295,11 @@ describe('publishing', () => {
   test('the token does not follow a change of service during a publish', async () => {
     const market = await useMarketplace();
     const received: string[] = [];
-    const other = await serveOnLoopback(({ url }) => Response.json(received.push(url)));
+    // Usage statistics go to the new service at once, without a token.
+    const other = await serveOnLoopback(({ url, headers }) => {
+      if (headers.has('authorization')) received.push(url);
+      return Response.json({});
+    });
     onTestFinished(async () => void (await other.close()));
     await importApp();
     await call('set-config', { bearer_token: await market.signIn('ada') });
