@@ -137,12 +137,6 @@ export function installPageKit(name: string, maxTimerMs: number) {
       return true;
     },
 
-    doublePress(id: number): void {
-      const element = known[id] as HTMLElement | undefined;
-      if (!element?.isConnected) return;
-      fire(element, 'dblclick', {});
-    },
-
     /** Returns what the field then holds. */
     fill(id: number, text: string): string {
       const field = known[id] as HTMLInputElement | undefined;
