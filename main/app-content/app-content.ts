@@ -21,6 +21,7 @@ import { buildMediaPolicyHeader } from './media-policy.ts';
 import { buildNetworkHeaders, networkRightsOf } from './network-policy.ts';
 import { APP_CONTENT_SCHEMES } from './schemes.ts';
 import { readServedManifest, resolveServedFolder } from './served-folder.ts';
+import { isServiceWorkerRequest, serveServiceWorker } from './service-worker.ts';
 
 const appHeaders = {
   // Keeps other apps from even embedding or running these files.
@@ -87,7 +88,9 @@ async function serveAppFile(
     path.join('/') === 'index.html' || (isPage && path.join('/') === findOtherEntryPage(folder));
   if (!isEntry) {
     const found = file ?? (await findComponentFile(folder, path));
-    return found ? serveFile(found, request, headers) : refuse(404);
+    if (!found) return refuse(404);
+    if (isServiceWorkerRequest(request)) return serveServiceWorker(found, headers);
+    return serveFile(found, request, headers);
   }
   const html = file ? await readFile(file, 'utf8') : source.findPage?.(appId);
   if (html === undefined) return refuse(404);

@@ -216,9 +216,7 @@ export class KivoAppViewManager {
   ): AppViewEntry {
     const mode = this.contexts.get(appId).theme?.mode === 'light' ? 'light' : 'dark';
     const background = viewBackground[mode];
-    // The browser can't load an app's own page through its service worker. It is never offline anyway.
-    const options = { session, bridges, background, bypassesServiceWorkers: true };
-    const view = getDesktop().createView(options);
+    const view = getDesktop().createView({ session, bridges, background });
     const { page } = view;
     const wcSafe = wrapWebContents(page, { label: appId });
     const entry: AppViewEntry = {

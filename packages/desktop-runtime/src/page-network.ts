@@ -26,8 +26,3 @@ export function watchNetwork(protocol: ProtocolSession, page: Listeners<PageEven
   });
   protocol.post('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
 }
-
-export function bypassServiceWorkers(protocol: ProtocolSession): void {
-  protocol.post('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
-  protocol.post('Network.setBypassServiceWorker', { bypass: true });
-}
