@@ -21,6 +21,10 @@ export interface Refork {
 /** Clears the marker as its last step. */
 export async function reforkBranch(layout: BranchOpsLayout, refork: Refork): Promise<void> {
   refork.onPhase?.('clone_main_to_branch');
+  // Hashing needs the processor and cloning the disk, so both take place at once.
+  const hashing = hashComparableAppFiles(layout.mainPath);
+  // Awaited below, unless the clone fails first.
+  hashing.catch(() => {});
   if (!(await hasCompleteBranch(layout))) {
     await setAsideIfExists(layout.branchPath, 'branch', layout, refork.move);
     await cloneMainToBranch(layout, refork.move);
@@ -28,7 +32,7 @@ export async function reforkBranch(layout: BranchOpsLayout, refork: Refork): Pro
   refork.onPhase?.('fsync_container');
   await fsyncDir(layout.appPath);
   refork.onPhase?.('clear_in_progress_op');
-  await writeReforkedMeta(layout, refork);
+  await writeReforkedMeta(layout, refork, await hashing);
 }
 
 /**
@@ -75,10 +79,10 @@ async function cloneMainToBranch(
 }
 
 async function writeReforkedMeta(
-  { appPath, mainPath }: BranchOpsLayout,
+  { appPath }: BranchOpsLayout,
   { ts, lastMeta }: Refork,
+  hash: string | undefined,
 ): Promise<void> {
-  const hash = await hashComparableAppFiles(mainPath);
   const stored = (await readMeta(appPath)) ?? lastMeta ?? (await loadOrInitMeta(appPath));
   const { in_progress_op: _, branchBaseHash: __, mainHash: ___, ...kept } = stored;
   const meta = { ...kept, hasMain: true, branchBaseAt: ts, branchReforkedAt: ts } as AppMeta;

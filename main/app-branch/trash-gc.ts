@@ -104,8 +104,13 @@ async function readTrashEntry(trashPath: string, name: string): Promise<TrashEnt
   if (!ts) return undefined;
   const path = join(trashPath, name);
   if (!(await lstatIfExists(path))?.isDirectory()) return undefined;
-  return { name, kind: kind as TrashKind, ts, path, bytes: await computeDirSize(path) };
+  const bytes = entrySizes.get(path) ?? (await computeDirSize(path));
+  entrySizes.set(path, bytes);
+  return { name, kind: kind as TrashKind, ts, path, bytes };
 }
+
+/** By path. Nothing changes an entry, and measuring all of them would hold up every merge. */
+const entrySizes = new Map<string, number>();
 
 function suffixOf(name: string): number {
   return Number(ENTRY_NAME_RE.exec(name)?.[3] ?? 0);
@@ -162,6 +167,7 @@ async function removeEntry(trashPath: string, entry: TrashEntry): Promise<void> 
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
   }
   await rm(dying, { recursive: true, force: true });
+  entrySizes.delete(entry.path);
 }
 
 /** The caller must hold the container lock: a clone in progress uses the same prefix. */
