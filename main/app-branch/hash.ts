@@ -48,10 +48,23 @@ export function hashComparableAppFiles(folder: string): Promise<string | undefin
  * its copies. Undefined for a folder without any other file.
  */
 export async function hashAuthoredFiles(folder: string): Promise<string | undefined> {
-  const isWritten = (path: string) => /(?:^|\/)\./.test(path) || isRuntimeStripped(path);
-  const hash = await hashFiles(folder, isWritten);
+  const hash = await hashFiles(folder, isWrittenHere);
   return hash === createHash('sha256').digest('hex') ? undefined : hash;
 }
+
+/** Both hashes of a copy, from one pass over the files where they agree. */
+export async function hashBothWays(
+  folder: string,
+): Promise<{ comparable: string | undefined; authored: string | undefined }> {
+  let areEqual = true;
+  const comparable = await hashFiles(folder, (path) => {
+    if (isWrittenHere(path)) areEqual = false;
+    return false;
+  });
+  return { comparable, authored: areEqual ? comparable : await hashAuthoredFiles(folder) };
+}
+
+const isWrittenHere = (path: string) => /(?:^|\/)\./.test(path) || isRuntimeStripped(path);
 
 /** `skips` gets relative paths; that of a folder ends in "/". */
 type SkipPath = (path: string) => boolean;
@@ -108,13 +121,14 @@ async function scan(
     for (const entry of await listSorted(join(folder, path))) {
       const { name } = entry;
       if (IGNORED_NAMES.includes(name) || (depth === 0 && isWrittenBySystem(name))) continue;
+      if (entry.isFile() && (isIgnoredFile(name) || isTemporaryName(name))) continue;
       const entryPath = path === '' ? name : `${path}/${name}`;
       if (skips(entry.isDirectory() ? `${entryPath}/` : entryPath)) continue;
       if (entry.isDirectory()) {
         const isCapped = depth >= MAX_BRANCH_HASH_DEPTH;
         items.push({ kind: isCapped ? 'capped-folder' : 'folder', path: entryPath });
         if (!isCapped && !(await scanFolder(entryPath, depth + 1))) return false;
-      } else if (entry.isFile() && !isIgnoredFile(name) && !isTemporaryName(name)) {
+      } else if (entry.isFile()) {
         files++;
         const isTooMany = files > maxFiles;
         items.push({ kind: isTooMany ? 'too-many-files' : 'file', path: entryPath });

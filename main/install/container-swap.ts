@@ -59,13 +59,15 @@ export class ContainerSwap {
     return names.map((name) => new ContainerSwap(join(getSwapsRoot(), name)));
   }
 
-  /** Swaps in everything in `newDir`, and takes the `removed` entries out of the container. */
+  /**
+   * Swaps in everything in `newDir`, which must be flushed, and takes the `removed` entries out of the
+   * container.
+   */
   async apply(
     appId: string,
     removed: readonly string[],
     snapshot?: InstallSnapshot,
   ): Promise<void> {
-    await flushTree(this.newDir);
     await mkdir(this.#containerDir, { recursive: true });
     const present = await listNames(this.#containerDir);
     const added = await listNames(this.newDir);

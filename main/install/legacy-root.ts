@@ -3,9 +3,10 @@ import { existsSync } from 'node:fs';
 import { cp, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { buildAppLayoutForBranchOps } from '../app-branch/branch-deps.ts';
+import { hashComparableAppFiles } from '../app-branch/hash.ts';
 import { atomicClone } from '../app-home/atomic-mv.ts';
 import { findFlatAppEntries } from '../app-home/flat-layout.ts';
-import { listNames } from './file-tree.ts';
+import { flushTree, listNames } from './file-tree.ts';
 import { writeNewMeta } from './new-copies.ts';
 
 /** None unless the root holds the app's page. */
@@ -14,7 +15,7 @@ export async function listLegacyRootEntries(appId: string): Promise<string[]> {
   return existsSync(join(appPath, 'index.html')) ? findFlatAppEntries(appPath) : [];
 }
 
-/** Builds the container entries that replace the legacy root entries. */
+/** Builds and flushes the container entries that replace the legacy root entries. */
 export async function buildCopiesFromLegacyRoot(
   appId: string,
   rootEntries: readonly string[],
@@ -31,8 +32,8 @@ export async function buildCopiesFromLegacyRoot(
   for (const name of rootEntries) await copyToMain(appPath, name);
   const withBranch = !(await listNames(appPath)).includes('branch');
   if (withBranch) await atomicClone(newMain, join(newDir, 'branch'));
-  await writeNewMeta(appId, newDir, {
-    mode: 'main',
-    branchFrom: withBranch ? 'package' : undefined,
-  });
+  await flushTree(newDir);
+  const branchFrom = withBranch ? 'package' : undefined;
+  const hash = await hashComparableAppFiles(newMain);
+  await writeNewMeta(appId, newDir, { mode: 'main', branchFrom }, hash);
 }

@@ -1,12 +1,12 @@
 // Decides which copies an install replaces, and builds them together with their metadata.
-import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import type { StagedPackage } from '../../contracts/install/records.ts';
 import type { AppMode } from '../../contracts/ipc/branch.ts';
 import { looseVersionGt } from '../../contracts/package/loose-version.ts';
 import { buildAppLayoutForBranchOps } from '../app-branch/branch-deps.ts';
 import { isForkOfMain } from '../app-branch/freshness.ts';
-import { hashComparableAppFiles } from '../app-branch/hash.ts';
+import { hashBothWays } from '../app-branch/hash.ts';
 import { type AppMeta, loadMeta, META_SCHEMA_VERSION } from '../app-branch/meta.ts';
 import { exists } from '../app-branch/recovery.ts';
 import {
@@ -17,8 +17,8 @@ import {
   writeRelease,
 } from '../app-branch/release-record.ts';
 import { META_FILENAME, resolveInside } from '../app-home/app-paths.ts';
-import { atomicClone } from '../app-home/atomic-mv.ts';
-import { moveOrCopy } from './file-tree.ts';
+import { atomicClone, fsyncDir } from '../app-home/atomic-mv.ts';
+import { flushTree, moveOrCopy } from './file-tree.ts';
 import { readAnyManifest, textOr } from './package-record.ts';
 
 export interface PlacementRequest {
@@ -102,6 +102,7 @@ async function isRunnable(copyDir: string): Promise<boolean> {
   return page !== undefined && exists(page);
 }
 
+/** Everything in `newDir` is flushed afterwards. */
 export async function buildNewCopies(
   appId: string,
   stagingDir: string,
@@ -112,18 +113,34 @@ export async function buildNewCopies(
   const { mainPath, branchPath } = buildAppLayoutForBranchOps(appId);
   const [newCopy, newBranch] = [join(newDir, mode), join(newDir, 'branch')];
   await moveOrCopy(stagingDir, newCopy);
-  const predecessors = mode === 'main' ? [mainPath, branchPath] : [branchPath, mainPath];
-  await (release ? writeRelease(newCopy, release) : continueRelease(predecessors, newCopy));
-  if (mode === 'main' && branchFrom === 'package') await atomicClone(newCopy, newBranch);
+  // Hashing needs the processor, while cloning and flushing wait for the disk.
+  const hashing = release || mode === 'main' ? hashBothWays(newCopy) : undefined;
+  // Awaited below, unless the disk fails first.
+  hashing?.catch(() => {});
+  const isCloned = mode === 'main' && branchFrom === 'package';
+  if (isCloned) await atomicClone(newCopy, newBranch);
   if (branchFrom === 'main') await atomicClone(mainPath, newBranch);
-  await writeNewMeta(appId, newDir, placement);
+  await flushTree(newDir);
+  const hashes = await hashing;
+  const predecessors = mode === 'main' ? [mainPath, branchPath] : [branchPath, mainPath];
+  for (const copy of isCloned ? [newCopy, newBranch] : [newCopy]) {
+    await (release
+      ? writeRelease(copy, release, hashes?.authored)
+      : continueRelease(predecessors, copy));
+    await fsyncDir(copy);
+  }
+  await writeNewMeta(appId, newDir, placement, hashes?.comparable);
 }
 
-/** Writes the `meta.json` that goes with the copies in `newDir`, unless the present one still fits. */
+/**
+ * Writes and flushes the `meta.json` that goes with the copies in `newDir`, unless the present one
+ * still fits. `mainHash` is that of a new main copy.
+ */
 export async function writeNewMeta(
   appId: string,
   newDir: string,
   { mode, branchFrom, release }: Placement,
+  mainHash: string | undefined,
 ): Promise<void> {
   const { appPath, mainPath } = buildAppLayoutForBranchOps(appId);
   const present = await loadMeta(appPath);
@@ -145,10 +162,10 @@ export async function writeNewMeta(
   if (hasMain) meta.branchBaseAt ??= now;
   if (losesBase) meta.branchBaseHash = undefined;
   if (mode === 'main') {
-    const hash = await hashComparableAppFiles(join(newDir, 'main'));
-    meta.mainHash = hash;
+    meta.mainHash = mainHash;
     if (branchFrom) Object.assign(meta, { branchBaseAt: now, branchReforkedAt: now });
-    if (branchFrom === 'package') meta.branchBaseHash = hash;
+    if (branchFrom === 'package') meta.branchBaseHash = mainHash;
   }
-  await writeFile(join(newDir, META_FILENAME), JSON.stringify(meta, null, 2));
+  await atomicWrite(join(newDir, META_FILENAME), JSON.stringify(meta, null, 2));
+  await fsyncDir(newDir);
 }

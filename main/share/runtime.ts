@@ -238,11 +238,8 @@ export class ShareHostRuntime {
     this.#connection = connection;
     let lost = [...this.#shares.values()];
     if (lost.length > 0) this.#setState('connecting');
-    for (
-      let waitMs = FIRST_RESTORE_WAIT_MS;
-      ;
-      waitMs = Math.min(waitMs * 2, LAST_RESTORE_WAIT_MS)
-    ) {
+    let waitMs = FIRST_RESTORE_WAIT_MS;
+    while (true) {
       const failed: ActiveShare[] = [];
       for (const share of lost) if (!(await this.#registerAgain(share))) failed.push(share);
       lost = failed;
@@ -253,6 +250,7 @@ export class ShareHostRuntime {
       if (lost.length === 0) return;
       await sleep(waitMs, undefined, { ref: false });
       if (this.#connection !== connection) return;
+      waitMs = Math.min(waitMs * 2, LAST_RESTORE_WAIT_MS);
     }
   }
 
