@@ -1,8 +1,17 @@
 // From the first process to the painted shell page, against the bare browser that opens the same
 // page. Both have a profile that was used before.
-// This design misses the goal: the main process needs 0.08 s before it can start the browser, which
-// then renders the window frame, a page with its own processes, before the shell page (0.15 s).
-// The window also stays hidden until the page is ready, so its first frame comes that much later.
+// This design misses the goal, because the window frame is a page with processes of its own, which has
+// to run before the shell page is requested. Where the time goes, in milliseconds from the start:
+//
+//                                     ours   bare browser
+//   the main process starts a browser  100              0
+//   the frame is requested             650
+//   the frame is ready                 900
+//   the page is requested              950            435
+//   the page is ready                 1210            905
+//   the page is painted               1370           1005
+//
+// Asking for the window earlier changes nothing: the browser is still busy with its own start then.
 import type { ChildProcess } from 'node:child_process';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
