@@ -1,5 +1,7 @@
 // What the idle desktop holds in memory, with its main process and its browser, against the bare
 // browser that shows the same page. Memory that processes share counts once.
+// This misses the goal by the main process: it holds 92 MB, of which an empty Node program needs 25, and
+// a garbage collection after the start frees nothing.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
