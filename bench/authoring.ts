@@ -1,10 +1,11 @@
 // Creations and a one-line edit on the whole desktop with a scripted model, against what cannot be
 // avoided: starting Node, writing the files and loading the page. The time from the model's last word
 // to the verdict of the self-test has a goal of its own, which holds on an idle machine.
-// This design misses two goals, because each step is a `kivoapp` process that loads its own modules.
+// This design misses three goals, two of them because each step is a `kivoapp` process that loads its own modules.
 // Before the first request, two of them start in turn, and the second loads the engine, the schema
 // library and the model client. Before the preview, a third loads the checks, and the install waits
-// for a trial load in a new sandbox, which watches the page for errors and is then torn down.
+// for a trial load in a new sandbox, which watches the page for errors and is then torn down. The bytes
+// of an edit include the tools' schemas (4 KB a call), which the baseline does without.
 import { execFileSync } from 'node:child_process';
 import { globSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
