@@ -4,7 +4,16 @@ import { type OpenDesktop, openDesktop } from './desktop-driver.ts';
 import type { ModelServer } from './model-server.ts';
 import { submitText } from './typing.ts';
 
-/** The model route comes from the environment. Pass `home` to reuse an earlier desktop's data. */
+/** The environment that makes a scripted model the desktop's model route. */
+export const routeTo = ({ url }: ModelServer, apiKey = 'test-key'): Record<string, string> => ({
+  KIVOSTRELL_MODEL_PROVIDER: 'custom',
+  KIVOSTRELL_MODEL_PROTOCOL: 'anthropic',
+  KIVOSTRELL_MODEL_ID: 'claude-scripted',
+  KIVOSTRELL_MODEL_API_KEY: apiKey,
+  KIVOSTRELL_MODEL_BASE_URL: url,
+});
+
+/** Pass `home` to reuse an earlier desktop's data. */
 export function openScriptedChat(
   model: ModelServer,
   home?: string,
@@ -12,14 +21,7 @@ export function openScriptedChat(
 ): Promise<OpenDesktop> {
   return openDesktop({
     ...(home !== undefined && { home }),
-    env: {
-      KIVOSTRELL_MODEL_PROVIDER: 'custom',
-      KIVOSTRELL_MODEL_PROTOCOL: 'anthropic',
-      KIVOSTRELL_MODEL_ID: 'claude-scripted',
-      KIVOSTRELL_MODEL_API_KEY: 'test-key',
-      KIVOSTRELL_MODEL_BASE_URL: model.url,
-      ...env,
-    },
+    env: { ...routeTo(model), ...env },
   });
 }
 

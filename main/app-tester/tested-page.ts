@@ -54,7 +54,7 @@ export class TestedPage {
   readonly thrown: ThrownErrors;
   readonly consoleErrors: string[] = [];
   readonly #signal: AbortSignal | undefined;
-  #workPatienceMs = MAX_WORK_MS;
+  #workAllowanceMs = MAX_WORK_MS;
   /** How often the app has left its page, as a form does whose default action isn't prevented. */
   unaskedLoads = 0;
   #isLoading = false;
@@ -130,14 +130,14 @@ export class TestedPage {
     const isCalling = () => this.calls.some(({ isDone }) => !isDone);
     for (;;) {
       this.#signal?.throwIfAborted();
-      const patienceMs = Math.min(limitMs, MAX_REST_MS) + this.#workPatienceMs;
-      while (isCalling() && Date.now() < startedAt + patienceMs) await sleep(POLL_MS);
+      const timeoutMs = Math.min(limitMs, MAX_REST_MS) + this.#workAllowanceMs;
+      while (isCalling() && Date.now() < startedAt + timeoutMs) await sleep(POLL_MS);
       const count = this.calls.length;
       const isWorking = await this.do('rest', Math.max(startedAt + limitMs - Date.now(), 200));
       const tookMs = Date.now() - startedAt;
-      const isOver = tookMs >= (isWorking ? patienceMs : limitMs);
+      const isOver = tookMs >= (isWorking ? timeoutMs : limitMs);
       if (!isOver && (isWorking || this.calls.length !== count)) continue;
-      this.#workPatienceMs = Math.max(0, this.#workPatienceMs - Math.max(0, tookMs - limitMs));
+      this.#workAllowanceMs = Math.max(0, this.#workAllowanceMs - Math.max(0, tookMs - limitMs));
       return;
     }
   }

@@ -21,7 +21,7 @@ import { checkScreen } from '../check-screen.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
 import { type ReleaseSite, releaseTinyVersion, startReleaseSite } from '../release-site.ts';
-import { say } from '../scripted-chat.ts';
+import { routeTo, say } from '../scripted-chat.ts';
 
 describe.runIf(process.platform === 'linux')('the Linux package', () => {
   const stableFeed = feedName('latest', 'linux');
@@ -47,11 +47,7 @@ describe.runIf(process.platform === 'linux')('the Linux package', () => {
     const env = {
       PATH: join(folder, 'bin'),
       XDG_CACHE_HOME: '',
-      KIVOSTRELL_MODEL_PROVIDER: 'custom',
-      KIVOSTRELL_MODEL_PROTOCOL: 'anthropic',
-      KIVOSTRELL_MODEL_ID: 'scripted-model',
-      KIVOSTRELL_MODEL_API_KEY: 'test-key',
-      KIVOSTRELL_MODEL_BASE_URL: model.url,
+      ...routeTo(model),
     };
     const launcher = join(folder, 'bin', 'kivostrell');
     desktop = await openDesktop({ home: join(folder, 'home'), launcher, env });

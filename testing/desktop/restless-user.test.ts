@@ -10,6 +10,7 @@ import { counterPage } from '../authoring-script.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { dataOf, runKivoapp } from '../kivoapp.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
+import { routeTo } from '../scripted-chat.ts';
 import { submitText, typeInto } from '../typing.ts';
 
 const seed = Number(process.env.KIVOSTRELL_TEST_SEED) || Date.now() % 1_000_000;
@@ -80,15 +81,7 @@ beforeAll(async () => {
       return work(body.messages);
     },
   });
-  desktop = await openDesktop({
-    env: {
-      KIVOSTRELL_MODEL_PROVIDER: 'custom',
-      KIVOSTRELL_MODEL_PROTOCOL: 'anthropic',
-      KIVOSTRELL_MODEL_ID: 'scripted-model',
-      KIVOSTRELL_MODEL_API_KEY: apiKey,
-      KIVOSTRELL_MODEL_BASE_URL: model.url,
-    },
-  });
+  desktop = await openDesktop({ env: routeTo(model, apiKey) });
   shell = desktop.shell;
   for (const appId of appIds) {
     const dir = join(desktop.home, appId);

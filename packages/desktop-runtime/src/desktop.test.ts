@@ -245,6 +245,12 @@ test('file dialogs show what fits, and a script can answer in their place', asyn
   await surface().keyboard.press('Enter');
   expect(await typed).toEqual([join(files, 'a.txt')]);
 
+  const all = desktop.dialogs.open({ defaultPath: files, kind: 'files' });
+  await rows.getByText('a.txt').waitFor();
+  await surface().keyboard.press('Control+a');
+  await surface().keyboard.press('Enter');
+  expect(await all).toEqual([join(files, 'a.txt'), join(files, 'b.png')]);
+
   const saved = desktop.dialogs.save({ defaultPath: join(files, 'a.txt') });
   await surface().getByLabel('File name').press('Enter');
   await surface().getByRole('button', { name: 'Replace' }).click();

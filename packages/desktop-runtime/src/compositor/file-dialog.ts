@@ -296,6 +296,11 @@ export function showFileDialog(
     else if (event.key === 'h' && event.ctrlKey) {
       showsHidden = !showsHidden;
       render();
+    } else if (/^a$/i.test(event.key) && (event.ctrlKey || event.metaKey)) {
+      // Otherwise the browser would select the dialog's texts.
+      if (kind === 'files')
+        for (const row of all) row.ariaSelected = String(!row.classList.contains('folder'));
+      updateAcceptButton();
     } else if (event.key.length === 1 && !event.ctrlKey) {
       select(findTyped(event, all, at));
     } else return;
