@@ -385,6 +385,15 @@ test('a run stops at once by its id, and the others go on', async () => {
   expect(engine.getEngineStatus().loopActive).toBe(false);
 });
 
+test('a message right after a stop is answered', async () => {
+  const { engine, start, say } = await open([{ text: 'So far', end: 'stall' }, { text: 'Done' }]);
+  for await (const event of start('Hi')) {
+    if (event.type !== 'delta') continue;
+    engine.abort();
+    expect(answerOf(await say('Something else'))).toBe('Done');
+  }
+});
+
 test('a question ends the run, and the answer resumes it', async () => {
   const { say, server, engine } = await open([
     {

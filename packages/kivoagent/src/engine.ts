@@ -212,7 +212,13 @@ class Engine implements KivoAgentEngine {
     }
     const sessions = this.#sessions;
     const sessionId = sessions.open(appId, request.sessionId);
-    if (this.#runIn(appId, sessionId)) {
+    let running = this.#runIn(appId, sessionId);
+    // A stopped run still has to save what it has done. Refusing the next message would lose it.
+    while (running?.stop.signal.aborted) {
+      await running.over;
+      running = this.#runIn(appId, sessionId);
+    }
+    if (running) {
       throw new ModelError('run_in_progress', 'The agent loop is already running in this session.');
     }
     live.session = sessionKey(appId, sessionId);
