@@ -6,6 +6,7 @@ import * as agentHost from './agent-host/entry.ts';
 import { agentHostPorts } from './agent-host/ports.ts';
 import * as agentSchedules from './agent-schedules/entry.ts';
 import { forgetAppTasks } from './agent-tasks/entry.ts';
+import { revokeGrants } from './app-access/allowed-capabilities.ts';
 import { appAccessPorts } from './app-access/ports.ts';
 import * as appBridge from './app-bridge/entry.ts';
 import { serveAppFrame } from './app-frames/entry.ts';
@@ -115,6 +116,7 @@ export function connectSubsystems(shutdown?: Shutdown): void {
       { name: 'downloaded programs', run: hostProcess.releaseDownloads },
       { name: 'authoring records', run: removeAppRecords },
       { name: 'replaced versions', run: removeArchive },
+      { name: 'permissions', run: revokeGrants },
       { name: 'device grants', run: device.revokeDeviceGrants },
       { name: 'push bindings', run: feishu.revokePushBindings },
       { name: 'thumbnail', run: clearThumbnail },

@@ -35,6 +35,9 @@ export function grantedCapabilities(appId: string): string[] {
   return entries.filter(({ granted }) => granted).map(({ capability }) => capability);
 }
 
+export const revokeGrants = (appId: string): void =>
+  getAppPermissions().revokeGrants(storedIdOf(appId));
+
 /** Whether the user has switched the capability off, under either spelling. */
 export function isSwitchedOff(appId: string, capability: string): boolean {
   const spellings = [capability, LEGACY_PERMISSION_CAPABILITY_MAP[capability] ?? capability];

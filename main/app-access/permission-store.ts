@@ -81,6 +81,13 @@ export class AppPermissionService {
     this.#write(store);
   }
 
+  /** For a deleted app, whose id another one may get. What the user has denied stays denied. */
+  revokeGrants(appId: string): void {
+    for (const [capability, { decision }] of this.#recordsOf(checkId(appId, 'appId')) ?? []) {
+      if (decision === 'granted') this.reset(appId, capability);
+    }
+  }
+
   /** Undefined while the store can't be read. */
   #recordsOf(appId: string): AppRecords | undefined {
     try {

@@ -10,6 +10,7 @@ import {
   writeFiles,
   zipOf,
 } from '../../testing/sample-package.ts';
+import { getAppPermissions } from '../app-access/permission-store.ts';
 import { getAppContainerDir } from '../app-home/app-paths.ts';
 import { listInstalledVersions } from '../app-index/index-database.ts';
 import { getDeletedAppTombstone } from '../app-index/tombstones.ts';
@@ -56,4 +57,14 @@ test('after an interrupted deletion the app is either intact or gone for good', 
     },
   });
   expect(outcomes).toEqual(new Set([false, true]));
+});
+
+test('the next app with the id of a deleted one has to ask for consent again', async () => {
+  connectSubsystems();
+  await installService.installArtifact(requestFor(zipOf(sampleFiles())));
+  const permissions = getAppPermissions();
+  permissions.set(sampleAppId, 'host.process.daemon', true);
+  permissions.set(sampleAppId, 'network', false);
+  await deleteApp(sampleAppId);
+  expect(permissions.list(sampleAppId)).toMatchObject([{ capability: 'network', granted: false }]);
 });
