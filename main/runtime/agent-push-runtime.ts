@@ -7,7 +7,7 @@ import type { RuntimeWakeManager } from './runtime-wake-manager.ts';
 type Wakes = Pick<RuntimeWakeManager, 'dispatchWake'>;
 
 const tag = '[kivoagent:agent-push]';
-/** The last pass of each app. Rows are marked at the end of one, so two must not overlap. */
+/** The last pass of each app. A row is marked after its delivery, so two must not overlap. */
 const passes = new Map<string, Promise<void>>();
 
 function createAgentPushIdentity(entry: PendingPushEntry): JobIdentity {
@@ -29,16 +29,15 @@ export function replayPendingPushes(store: PushStore, wakes: Wakes, appId: strin
 }
 
 async function runPass(store: PushStore, wakes: Wakes, appId: string): Promise<void> {
-  const done: string[] = [];
+  let count = 0;
   for (const entry of store.getPendingPayloads(appId)) {
     const payload = parsePayload(entry);
     if (payload === undefined || (await dispatchPendingPushThroughRuntime(wakes, entry, payload))) {
-      done.push(entry.id);
+      // At once: if a later push fails, or the desktop ends, this one must not arrive again.
+      count += store.markDelivered([entry.id]);
     }
   }
-  if (done.length === 0) return;
-  store.markDelivered(done);
-  console.log(`${tag} replayed ${done.length} push(es) → ${appId}`);
+  if (count > 0) console.log(`${tag} replayed ${count} push(es) → ${appId}`);
 }
 
 function parsePayload({ id, payload_json }: PendingPushEntry): unknown {

@@ -197,7 +197,8 @@ test('a chain of wakes is stopped by count or age, and the record says why', asy
 });
 
 test('pushes wait while the computer stays hot, and then arrive once', async () => {
-  const { wakes, hardware, events, denials } = createAdmission();
+  const deliver = vi.fn(() => true);
+  const { wakes, hardware, events, denials } = createAdmission(deliver);
   const hot: HardwareMetrics = { ...hardware.read(), thermalState: 'critical' };
   const reading = vi.spyOn(hardware, 'read').mockReturnValue(hot);
   expect([0, 30_000].map((ms) => hardware.admit(start + ms).canStartWake)).toEqual([true, true]);
@@ -206,16 +207,19 @@ test('pushes wait while the computer stays hot, and then arrive once', async () 
   const store = openPushStore(join(userData, 'pushes.db'));
   onTestFinished(() => store.close());
   const row = { app_id: 'app.a', schedule_id: 's', idempotency_key: null, fired_at: 't' };
-  for (const payload_json of ['{', '{"n":1}']) store.add({ ...row, payload_json });
+  for (const payload_json of ['{', '{"n":1}', '{"n":2}']) store.add({ ...row, payload_json });
   const replay = () => replayPendingPushes(store, wakes, 'app.a');
   await replay();
-  expect(store.getPendingPayloads('app.a')).toHaveLength(1);
-  expect(denials()).toMatchObject([{ rejectReason: 'THERMAL_LIMIT' }]);
+  expect(store.getPendingPayloads('app.a')).toHaveLength(2);
+  expect(denials()).toMatchObject([1, 2].map(() => ({ rejectReason: 'THERMAL_LIMIT' })));
 
   reading.mockRestore();
+  deliver.mockReturnValueOnce(true).mockImplementationOnce(() => {
+    throw new Error('the page has crashed');
+  });
   await Promise.all([replay(), replay()]);
   const jobIdentity = { sourceEventId: 'app.a:s:t', idempotencyKey: 's:t' };
-  expect(events).toMatchObject([{ payload: { n: 1 }, jobIdentity }]);
+  expect(events).toMatchObject([1, 2, 2].map((n) => ({ payload: { n }, jobIdentity })));
   expect(store.getPendingPayloads('app.a')).toEqual([]);
 });
 
