@@ -32,3 +32,10 @@ export function isRuntimeStripped(path: string): boolean {
     stripped.endsWith('/') ? path.startsWith(stripped) : path === stripped,
   );
 }
+
+/**
+ * The author's configuration, prompts and conversations, which older apps keep among their files.
+ * Nobody else may get them.
+ */
+export const isAuthoringRecord = (path: string): boolean =>
+  /^((setup|setup-state|session|devlog|dna|kivo)\.json|dna\.db)/i.test(path);

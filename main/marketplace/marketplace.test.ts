@@ -246,6 +246,7 @@ describe('publishing', () => {
     const main = resolveAppDir(appId, 'main');
     const planted = ['.env', 'secrets.json', 'data/app.sqlite', 'app.db', 'app.db-wal', 'out.log']
       .concat(['logs/run.txt', 'feedback.jsonl', 'session.json', 'devlog.json', 'dna.json'])
+      .concat(['setup.json', 'setup.json.bak', 'kivo.json'])
       .map((name) => [name, '{}']);
     writeFiles(main, Object.fromEntries(planted));
     const packed = Object.keys(unzipSync(findPreparedBytes((await prepare('1.0.0')).sha256)));

@@ -2,9 +2,8 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { listPackagedFiles } from '../../contracts/package/attachments.ts';
+import { isAuthoringRecord } from '../../contracts/package/paths.ts';
 
-/** The author's conversation and prompts. */
-const authoringFiles = ['session.json', 'devlog.json', 'dna.json'];
 const privateNames =
   /\.((db|sqlite3?)(-wal|-shm|-journal)?|log|env|key|p12|pfx)$|(^|\/)(secrets?|credentials)\.json$/i;
 const secretPatterns = [
@@ -14,8 +13,7 @@ const secretPatterns = [
   /\bgh[pousr]_[A-Za-z0-9]{36}\b/,
 ];
 
-export const isPrivateFile = (path: string) =>
-  authoringFiles.includes(path) || privateNames.test(path);
+export const isPrivateFile = (path: string) => isAuthoringRecord(path) || privateNames.test(path);
 
 /** A key in the app's code cannot be left out without breaking the app, so its author must act. */
 export async function assertNoSecrets(folder: string): Promise<void> {

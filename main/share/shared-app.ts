@@ -7,7 +7,7 @@ import {
   type ShareMode,
 } from '../../contracts/manifest/types.ts';
 import { isMereAttachment } from '../../contracts/package/attachments.ts';
-import { isRuntimeStripped } from '../../contracts/package/paths.ts';
+import { isAuthoringRecord, isRuntimeStripped } from '../../contracts/package/paths.ts';
 import { isOneOf, isRecord, isText } from '../../contracts/records.ts';
 import { findFileInside } from '../app-content/files.ts';
 import { readServedManifest } from '../app-content/served-folder.ts';
@@ -15,9 +15,6 @@ import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { getAppContainerDir } from '../app-home/app-paths.ts';
 import { resolveMount } from '../app-home/staging-mounts.ts';
 
-/** The user's configuration, chats and data. Older apps keep their setup in `kivo.json`. */
-const privateFiles =
-  /^((setup|setup-state|session|devlog|kivo)\.json.*|dna\..*|share-storage\.db.*)$/;
 /** In an older layout the app's files lie directly in its container, beside these. */
 const containerEntries = /^(meta\.json$|(main|branch)([.~-][^/]*)?\/)/;
 
@@ -87,7 +84,8 @@ function decodePath(rawPath: string): string | undefined {
 function isPrivate(path: string, isInContainer: boolean): boolean {
   return (
     /(^|\/)\./.test(path) ||
-    privateFiles.test(path) ||
+    isAuthoringRecord(path) ||
+    path.startsWith('share-storage.db') ||
     isRuntimeStripped(path) ||
     (isInContainer && containerEntries.test(path))
   );
