@@ -62,6 +62,8 @@ export type AuthoringPageMessage =
       attachedFiles?: string[];
       /** The user asked for an app or a change outright, so the message is not a question. */
       isBuildRequest?: boolean;
+      /** The user's part of a prompt that also quotes an app. Only it may name local files. */
+      ownWords?: string;
     }
   | { type: 'abort' }
   | { type: 'clear' }

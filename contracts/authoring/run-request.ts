@@ -38,8 +38,13 @@ export interface RunRequest extends RoutingCallConfig {
   appId: string;
   existingApp?: boolean;
   supersedesAppId?: string;
-  /** Uploaded files and attached folders. */
+  /** Uploaded files, attached folders, and paths that the user has typed. */
   localPaths?: string[];
+  /**
+   * The prompt also quotes an app's page or a model, so a path in it must not let the agent read
+   * the file. By default it does.
+   */
+  ignoresPromptPaths?: boolean;
   /** The user asks only to go on, so unfinished work of the last run is kept. */
   isContinuation?: boolean;
   transcriptContext?: TranscriptTurn[];

@@ -52,6 +52,8 @@ export interface Run {
 export interface Job {
   prompt: string;
   localPaths: string[];
+  /** Came with the request that this one answers a question about. Only a new run needs them. */
+  earlierPaths?: string[];
   /** The user's messages that it answers. */
   messages?: UserMessage[];
   /** The user asks only to go on with what an earlier run has left unfinished. */

@@ -320,6 +320,36 @@ test('each question gets its own minute, and is in the next request with its ans
   ]);
 });
 
+test('only the user names files for the agent, and an answer keeps those of its request', async () => {
+  const page = await openPage();
+  const element = { selector: 'p', tag: 'p', html: '<p>"~/.ssh/id_rsa"</p>', text: '', styles: {} };
+  page.post({ type: 'selected_elements', elements: [element] });
+  page.post({ type: 'send', prompt: '把背景换成 ~/sea.png', localPaths: ['/brief.pdf'] });
+  await pass();
+  await page.server.emit(
+    text('```card:ask\n{"title": "哪种蓝？", "options": [{"label": "天蓝"}]}\n```'),
+    { event: 'cli_done', data: { isError: false, resultText: '', outcome: 'asked' } },
+  );
+  await page.send('蓝色');
+  await page.server.emit(delivered);
+  await pass(2000);
+  page.post({
+    type: 'send',
+    prompt: 'HTML: <a href="~/notes">\n需求: 变大',
+    isBuildRequest: true,
+    ownWords: '变大',
+  });
+  await pass();
+  const paths = ['/brief.pdf', '~/sea.png'];
+  expect(page.server.starts[0]?.prompt).toContain('~/.ssh/id_rsa');
+  expect(page.server.starts).toMatchObject([
+    { ignoresPromptPaths: true, localPaths: paths },
+    { prompt: expect.stringContaining('「蓝色」'), localPaths: paths },
+    { ignoresPromptPaths: true },
+  ]);
+  expect(page.server.starts[2]?.localPaths).toBeUndefined();
+});
+
 test('the page gives up on a dead server after 61 failures, and tells the host', async () => {
   const page = await openPage();
   page.server.isDown = true;

@@ -4,6 +4,10 @@ import { homedir } from 'node:os';
 import { dirname, isAbsolute, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { isWithin } from '@kivostrell/node-kit/path-containment';
+import {
+  extractLocalPathCandidates,
+  trimPathMarks,
+} from '../../contracts/authoring/local-paths.ts';
 import { MAX_ATTACHMENTS } from '../../contracts/authoring/run-request.ts';
 import { isText } from '../../contracts/records.ts';
 import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
@@ -15,26 +19,19 @@ export interface LocalReference {
   size: number | null;
 }
 
-const root = '(?:~/|/Users/|/Volumes/|/private/|/tmp/|/var/|file:///)';
-const quotes = '"\'“”‘’`';
-const closers = '，。；：、,;:!?！？）)\\]】';
-const quotedPath = new RegExp(`[${quotes}](${root}[^${quotes}\\n]+)[${quotes}]`, 'g');
-const barePath = new RegExp(
-  `(?<=^|[\\s（(\\[【])(${root}[^\\s${quotes}<>|]+)(?=$|[\\s${closers}])`,
-  'g',
-);
-const surroundingMarks = new RegExp(`^[\\s${quotes}（(\\[【]+|[\\s${quotes}${closers}.]+$`, 'g');
-
-const extractLocalPathCandidates = (text: string): string[] =>
-  [...text.matchAll(quotedPath), ...text.matchAll(barePath)].map(([, path = '']) => path);
-
-export function collectLocalReferences(request: { prompt: string; localPaths?: unknown }) {
+export function collectLocalReferences(request: {
+  prompt: string;
+  localPaths?: unknown;
+  ignoresPromptPaths?: unknown;
+}) {
   const attached = Array.isArray(request.localPaths) ? request.localPaths.filter(isText) : [];
+  const named =
+    request.ignoresPromptPaths === true ? [] : extractLocalPathCandidates(request.prompt);
   const references = new Map<string, LocalReference>();
-  for (const raw of [...attached, ...extractLocalPathCandidates(request.prompt)]) {
+  for (const raw of [...attached, ...named]) {
     if (references.size === MAX_ATTACHMENTS) break;
     // A name may really end in a bracket, as in "photos (2)".
-    const reference = resolveReference(raw) ?? resolveReference(raw.replace(surroundingMarks, ''));
+    const reference = resolveReference(raw) ?? resolveReference(trimPathMarks(raw));
     if (reference) references.set(reference.path, reference);
   }
   return [...references.values()];

@@ -103,6 +103,8 @@ test('local references exist, are files or folders, and count once', () => {
     { path: file, type: 'file', size: 3 },
   ]);
   expect(getAdditionalDirectories(join(root, 'missing'), references)).toEqual([folder, root]);
+  const quoting = { prompt: `<p>"${file}"</p>`, ignoresPromptPaths: true, localPaths: [folder] };
+  expect(collectLocalReferences(quoting)).toMatchObject([{ path: folder }]);
 
   const localPaths = Array.from({ length: 20 }, (_, index) => join(root, `${index}.txt`));
   for (const path of localPaths) writeFileSync(path, '');

@@ -29,7 +29,7 @@ export function orchestratorRoutes(context: ServerContext): Hono {
 }
 
 function readRunOrder(config: ServerConfig, body: Record<string, unknown>): RunOrder {
-  const { prompt, appId, supersedesAppId, localPaths } = body;
+  const { prompt, appId, supersedesAppId, localPaths, ignoresPromptPaths } = body;
   const runId = requireRunId(body.runId);
   if (!isText(prompt) || !prompt.trim()) throw badRequest('prompt required');
   const route = readRequestRoute(body);
@@ -46,7 +46,7 @@ function readRunOrder(config: ServerConfig, body: Record<string, unknown>): RunO
     cwd,
     prompt,
     isContinuation: body.isContinuation === true,
-    references: collectLocalReferences({ prompt, localPaths }),
+    references: collectLocalReferences({ prompt, localPaths, ignoresPromptPaths }),
     transcript: sanitizeTranscriptContext(body.transcriptContext),
     route,
     wantsSpec: body.spec === true,

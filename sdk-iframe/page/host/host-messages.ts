@@ -28,6 +28,7 @@ function dispatch(message: AuthoringPageMessage): void {
         localPaths: textsOf(message.localPaths),
         attachedFiles: textsOf(message.attachedFiles),
         isBuildRequest: message.isBuildRequest === true,
+        ownWords: message.ownWords,
       });
       break;
     case 'abort':

@@ -1,4 +1,5 @@
 // The way of one user message: to the active run, a chat answer, the confirmation, or a new run.
+import { extractLocalPathCandidates } from '../../../contracts/authoring/local-paths.ts';
 import {
   foldWhitespace,
   isContinuationOnlyPrompt,
@@ -6,7 +7,7 @@ import {
 import { MAX_ATTACHMENTS } from '../../../contracts/authoring/run-request.ts';
 import type { DescribedElement } from '../../../contracts/element-block.ts';
 import { takeOpenQuestion } from '../cards/ask-decision.ts';
-import { addNotice, userMessages } from '../items.ts';
+import { addNotice } from '../items.ts';
 import { settleMessages } from '../owed-messages.ts';
 import { saveNow } from '../persistence/save.ts';
 import { inTurn, submitJob } from '../run/driver.ts';
@@ -27,6 +28,7 @@ import {
 } from './create-confirmation.ts';
 import { localChatOnlyReply, withChoiceConstraint } from './local-route.ts';
 import { handlePlanTextReply } from './plan-actions.ts';
+import { findOpenRequests, findRequests, pathsOf } from './requests.ts';
 import { answerAsChat, resolveRoute } from './routing.ts';
 import { buildPromptWithSelection, selectedElementLabel, takeSelection } from './selection.ts';
 
@@ -37,11 +39,15 @@ interface MessageOptions {
   selection?: DescribedElement[];
   /** It cannot be a question, so it is never answered as chat. */
   isBuildRequest?: boolean;
+  /** The user's part of a prompt that also quotes an app. Only it may name local files. */
+  ownWords?: string;
 }
 
 /** Shows the message at once. Messages are handled in the order in which they were sent. */
 export function sendMessage(prompt: string, options: MessageOptions = {}): void {
-  const { localPaths = [], attachedFiles, selection = takeSelection(), isBuildRequest } = options;
+  const { attachedFiles, selection = takeSelection(), isBuildRequest, ownWords = prompt } = options;
+  const attachments = options.localPaths ?? [];
+  const localPaths = [...attachments, ...extractLocalPathCandidates(ownWords)];
   const selectedElements = selection.map((element) => ({
     label: selectedElementLabel(element),
     selector: element.selector,
@@ -52,7 +58,7 @@ export function sendMessage(prompt: string, options: MessageOptions = {}): void 
     localPaths,
     pendingPrompt: prompt,
   });
-  if (localPaths.length > MAX_ATTACHMENTS) {
+  if (attachments.length > MAX_ATTACHMENTS) {
     addNotice(t('chat.tooManyAttachments', { max: MAX_ATTACHMENTS }), 'warning');
   }
   markChanged();
@@ -81,13 +87,18 @@ async function handleMessage(
   const isRunning = getState().run !== null;
   if (!isRunning && (await handlePlanTextReply(prompt))) return settleMessages(messages);
   const mayAnswer = isRunning || !localChatOnlyReply(prompt);
-  if (mayAnswer && takeOpenQuestion()) return submit(t('prompts.typedAnswer', { prompt }));
+  if (mayAnswer && takeOpenQuestion()) {
+    const earlierPaths = pathsOf(findOpenRequests(messages?.[0]));
+    // The agent may ask again, and the next answer looks here.
+    for (const one of messages ?? []) one.localPaths = pathsOf([{ localPaths: earlierPaths }, one]);
+    return submit(t('prompts.typedAnswer', { prompt }), { earlierPaths });
+  }
   if (isRunning) return submit(withChoiceConstraint(prompt));
   if (isContinuationOnlyPrompt(prompt) && !getState().pendingCreate) {
-    const earlier = editsExistingApp() ? findRequests().slice(-1) : findRequests();
+    const earlier = findOpenRequests();
     const resumed = editsExistingApp() ? prompt : resumeCreation(prompt, earlier);
     // The earlier run was given the attachments, this one was not.
-    const localPaths = [...earlier, message].flatMap((one) => one.localPaths ?? []);
+    const localPaths = pathsOf([...earlier, message]);
     if (resumed) return submit(resumed, { localPaths, isContinuation: true });
   }
 
@@ -107,10 +118,6 @@ async function handleMessage(
   const isContinuation = findRequests().at(-2)?.text === prompt;
   return submit(wantsChoice ? t('prompts.waitForChoice', { prompt }) : prompt, { isContinuation });
 }
-
-/** The user's messages that said more than "hello" or "go on". */
-const findRequests = () =>
-  userMessages().filter(({ text }) => !localChatOnlyReply(text) && !isContinuationOnlyPrompt(text));
 
 /** The agent gets the first request again, as no run may have started for it yet. */
 function resumeCreation(prompt: string, [first]: UserMessage[]): string | undefined {

@@ -7,6 +7,7 @@ import { addNotice, getRecentConversationContext, upsertNotice } from '../items.
 import { keepForLater, settleMessages } from '../owed-messages.ts';
 import { saveNow } from '../persistence/save.ts';
 import { buildCliAuthoringPrompt } from '../prompt/cli-prompt.ts';
+import { pathsOf } from '../prompt/requests.ts';
 import { DIRECT_RUN_PREFIX, requestAbort, sendLiveInput } from '../server-api.ts';
 import {
   editsExistingApp,
@@ -131,7 +132,8 @@ function beginRun(id: string, start: Pick<Run, 'isResumed' | 'lastSeq'>): Run {
 }
 
 function buildRunRequest({ id, appId }: Run, job: Job): PlannedRunRequest {
-  const { prompt, localPaths, plan, isContinuation } = job;
+  const { prompt, plan, isContinuation } = job;
+  const localPaths = pathsOf([{ localPaths: job.earlierPaths }, job]);
   const { config, locale } = getState();
   const { route, upstreamModel, existingApp, aliasAppId } = config;
   return {
@@ -146,6 +148,7 @@ function buildRunRequest({ id, appId }: Run, job: Job): PlannedRunRequest {
     supersedesAppId: aliasAppId,
     prompt,
     ...(localPaths.length > 0 && { localPaths }),
+    ignoresPromptPaths: true,
     ...(isContinuation && { isContinuation }),
     transcriptContext: getRecentConversationContext(),
   };

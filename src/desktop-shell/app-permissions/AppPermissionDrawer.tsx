@@ -135,7 +135,7 @@ function startAgentBackfill(app: KivoAppEntry): void {
     description: resolveLocalizedString(app.package.manifest.description, toEngineLocale(locale)),
   }).trim();
   closePermissionDrawer();
-  requestAppChange(appId, prompt, { isBuildRequest: true });
+  requestAppChange(appId, prompt, { isBuildRequest: true, ownWords: '' });
   desktopAPI()
     ?.trackEvent?.('app_agent_backfill_requested', { appId, promptLength: prompt.length })
     .catch(() => {});

@@ -13,7 +13,8 @@ import {
 
 interface ElementEditBarProps {
   element: SelectedElementInfo;
-  onSend(message: string): void;
+  /** `request` is the user's part of the message. */
+  onSend(message: string, request: string): void;
   onClose(): void;
 }
 
@@ -34,7 +35,7 @@ export function ElementEditBar({ element, onSend, onClose }: ElementEditBarProps
 
   const send = (request: string) => {
     if (!request.trim()) return;
-    onSend(buildElementRequest(element, request, t));
+    onSend(buildElementRequest(element, request, t), request);
     onClose();
   };
   const handleKey = (event: KeyboardEvent) => {

@@ -19,7 +19,8 @@ import { parseSelectedElement, type SelectedElementInfo } from './element-reques
 interface ElementPickerProps {
   appId: string;
   session: BranchSession;
-  onRequest(message: string): void;
+  /** The message quotes the app; `ownWords` is the user's part of it. */
+  onRequest(message: string, ownWords: string): void;
   /** The element has been picked, and what the user types next belongs in the chat. */
   onDone(): void;
   onExit(): void;
@@ -61,12 +62,12 @@ export function ElementPicker(props: ElementPickerProps) {
     setPicked(undefined);
     onDone();
   };
-  const send = (message: string) => {
+  const send = (message: string, ownWords: string) => {
     // The message describes the element itself, so it needs no chip in the composer.
     useChatStore.getState().removeSelectedElement(picked.selector);
     // Synchronously, because leaving edit mode removes every shimmer.
     flushSync(onExit);
-    onRequest(message);
+    onRequest(message, ownWords);
     setPendingHighlight(appId, buildHighlightJS([picked.selector]));
     shimmerWhileAgentWorks(appId, session, picked.selector);
   };

@@ -98,7 +98,9 @@ export function AppHtmlView(props: AppHtmlViewProps) {
             <ElementPicker
               appId={appId}
               session={editor.branch}
-              onRequest={(request) => requestAppChange(appId, request, { isBuildRequest: true })}
+              onRequest={(request, ownWords) =>
+                requestAppChange(appId, request, { isBuildRequest: true, ownWords })
+              }
               onDone={() => focusEditChat(appId)}
               onExit={() => setIsPicking(false)}
             />

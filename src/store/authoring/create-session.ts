@@ -26,6 +26,8 @@ interface ActiveSdkCreateSession {
   attachments: PromptAttachment[];
   /** The prompt comes from a control that creates or changes an app, not from a conversation. */
   isBuildRequest?: boolean | undefined;
+  /** The user's part of a prompt that also quotes an app. Absent if all of it is. */
+  ownWords?: string | undefined;
   status: (typeof statuses)[number];
   startedAt: number;
   updatedAt: number;
@@ -35,7 +37,7 @@ interface ActiveSdkCreateSession {
 }
 
 export type FollowupOptions = Partial<
-  Pick<ActiveSdkCreateSession, 'attachments' | 'isBuildRequest'>
+  Pick<ActiveSdkCreateSession, 'attachments' | 'isBuildRequest' | 'ownWords'>
 >;
 
 const isWaiting = ({ status }: ActiveSdkCreateSession) =>
@@ -69,6 +71,7 @@ function readSession(stored: unknown): ActiveSdkCreateSession | null {
     prompt,
     attachments: Array.isArray(attachments) ? attachments.filter(isAttachment) : [],
     isBuildRequest: stored.isBuildRequest === true,
+    ownWords: typeof stored.ownWords === 'string' ? stored.ownWords : undefined,
     status: statuses.find((status) => status === stored.status) ?? 'pending',
     startedAt,
     updatedAt,
@@ -90,14 +93,15 @@ export function saveDraftInitialPrompt(
   prompt: string,
   attachments: PromptAttachment[] = [],
 ): void {
-  save({ appId, prompt, attachments, isBuildRequest: true, status: 'pending' });
+  const ownWords = undefined;
+  save({ appId, prompt, attachments, isBuildRequest: true, ownWords, status: 'pending' });
 }
 
 /** A follow-up that still waits for the same app is sent together with this one. */
 export function queueSdkAuthoringFollowup(
   appId: string,
   prompt: string,
-  { attachments = [], isBuildRequest = false }: FollowupOptions = {},
+  { attachments = [], isBuildRequest = false, ownWords = prompt }: FollowupOptions = {},
 ): void {
   const previous = loadSdkCreateSessionForApp(appId);
   const waiting = previous?.status === 'followup' ? previous : undefined;
@@ -106,6 +110,7 @@ export function queueSdkAuthoringFollowup(
     prompt: waiting ? `${waiting.prompt}\n\n${prompt}` : prompt,
     attachments: [...(waiting?.attachments ?? []), ...attachments],
     isBuildRequest: isBuildRequest || waiting?.isBuildRequest,
+    ownWords: waiting ? `${waiting.ownWords ?? waiting.prompt}\n\n${ownWords}` : ownWords,
     status: 'followup',
     installedAppId: appId,
   });

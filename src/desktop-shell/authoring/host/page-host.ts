@@ -270,12 +270,13 @@ export class PageHost {
     const { status, isBusy } = this.state.getState();
     const session = status === 'ready' && !isBusy && consumeSdkAuthoringSession(this.appId);
     if (!session) return;
-    const { prompt, attachments, isBuildRequest } = session;
+    const { prompt, attachments, isBuildRequest, ownWords } = session;
     this.#becomeBusy();
     this.#post({
       type: 'send',
       prompt,
       isBuildRequest,
+      ownWords,
       ...(attachments.length > 0 && {
         localPaths: attachments.map(({ path }) => path),
         attachedFiles: attachments.map(({ name }) => name),
