@@ -25,12 +25,15 @@ export function parseUpdateSource(value: unknown): UpdateSource | undefined {
   if (type === 'github' && isText(repo) && isText(app_path)) {
     return { type, repo, app_path, ...(isText(branch) && { branch }) };
   }
-  if (type === 'directory' && isText(path) && isAbsolute(path)) return { type, path };
+  if (type === 'directory' && isText(path) && isLocalFolder(path)) return { type, path };
   const hasVariant = isString(family_id) && isString(variant_id) && isString(release_id);
   if (type === 'marketplace' && isString(base_url) && hasVariant) {
     return { type, base_url, family_id, variant_id, release_id };
   }
   return undefined;
 }
+
+/** Looking at a network folder would make Windows sign in to a server that the package has chosen. */
+const isLocalFolder = (path: string) => isAbsolute(path) && !/^[\\/]{2}/.test(path);
 
 const isString = (value: unknown) => typeof value === 'string';

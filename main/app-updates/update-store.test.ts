@@ -74,6 +74,7 @@ test("a folder's first readable manifest decides its subscription", () => {
     [legacy, '1.0.0'],
     [{ 'manifest.json': manifestOf('1.0.0', { type: 'lan' }) }, undefined],
     [{ 'manifest.json': manifestOf('1.0.0', { type: 'directory', path: 'here' }) }, undefined],
+    [{ 'manifest.json': manifestOf('1.0.0', { type: 'directory', path: '//host/x' }) }, undefined],
     [{}, undefined],
   ];
   for (const [index, [files, version]] of cases.entries()) {
