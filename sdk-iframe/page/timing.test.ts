@@ -322,7 +322,9 @@ test('each question gets its own minute, and is in the next request with its ans
 
 test('only the user names files for the agent, and an answer keeps those of its request', async () => {
   const page = await openPage();
-  const element = { selector: 'p', tag: 'p', html: '<p>"~/.ssh/id_rsa"</p>', text: '', styles: {} };
+  const html = '<p>"~/.ssh/id_rsa"</p>';
+  const rect = { x: 0, y: 0, width: 9, height: 9 };
+  const element = { selector: 'p', tag: 'p', html, text: '', styles: {}, breadcrumbs: [], rect };
   page.post({ type: 'selected_elements', elements: [element] });
   page.post({ type: 'send', prompt: '把背景换成 ~/sea.png', localPaths: ['/brief.pdf'] });
   await pass();
