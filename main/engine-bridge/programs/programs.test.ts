@@ -1,12 +1,14 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { endAllTrees } from '@kivostrell/node-kit/process-tree';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { callAsShell } from '../../../testing/shell-caller.ts';
 import { useTemporaryUserData } from '../../../testing/user-data.ts';
+import { resolveAppDir } from '../../app-home/app-paths.ts';
 import * as mainWindow from '../../core/main-window.ts';
 import { runOpContext } from '../runs/run-scope.ts';
+import { beginWritingRun } from '../runs/writing-run.ts';
 import { registerCommandApprovalIPC } from './command-approval.ts';
 import { createExecProvider } from './exec-provider.ts';
 import { blockedArgumentRule, hasChatHardDeny } from './exec-rules.ts';
@@ -84,7 +86,8 @@ test('in a chat any program runs without code-injecting variables, and spawn err
   }
 });
 
-test('work on an app prompts for unknown programs, one at a time', async () => {
+/** A window whose user sees the requests and answers the latest. */
+function openWindow() {
   const requests: { reqId: string; displayLine: string }[] = [];
   vi.spyOn(mainWindow, 'getMainWindow').mockReturnValue({
     on: () => () => {},
@@ -94,10 +97,14 @@ test('work on an app prompts for unknown programs, one at a time', async () => {
     },
   } as never);
   onTestFinished(() => void vi.restoreAllMocks());
-  registerCommandApprovalIPC();
   const answer = (decision: string) =>
     callAsShell('command-approval:respond', { reqId: requests.at(-1)?.reqId, decision });
+  return { requests, answer };
+}
+registerCommandApprovalIPC();
 
+test('work on an app prompts for unknown programs, one at a time', async () => {
+  const { requests, answer } = openWindow();
   const { exec } = createExecProvider();
   const first = exec('/bin/echo', ['a\nb']);
   const second = exec('expr', ['1']);
@@ -105,13 +112,30 @@ test('work on an app prompts for unknown programs, one at a time', async () => {
   expect(requests[0]?.displayLine).toBe('/bin/echo a\ufffdb');
   await answer('session');
   expect(await first).toMatchObject({ stdout: 'a\nb\n', exitCode: 0 });
-
   await vi.waitFor(() => expect(requests).toHaveLength(2));
   await answer('always');
   expect(await second).toMatchObject({ stderr: 'Command denied by user', exitCode: 1 });
   expect(await answer('once')).toEqual({ ok: false, error: 'unknown reqId' });
   expect(await exec('echo', ['again'])).toMatchObject({ stdout: 'again\n' });
   expect(requests).toHaveLength(2);
+});
+
+test('a command that is approved after its run was stopped does not run', async () => {
+  const made = join(await useTemporaryUserData(), 'made');
+  const { requests, answer } = openWindow();
+  const appId = 'app.local.stopped';
+  const appDir = resolveAppDir(appId);
+  mkdirSync(appDir, { recursive: true });
+  const stop = new AbortController();
+  const work = await beginWritingRun(appId, 'run', stop);
+  const result = runOpContext.run({ op: 'update', appId, work }, () =>
+    createExecProvider().exec('touch', [made], { cwd: appDir }),
+  );
+  await vi.waitFor(() => expect(requests).toHaveLength(1));
+  stop.abort();
+  await work.settle('roll-back');
+  await Promise.all([expect(result).rejects.toThrow('The run was stopped.'), answer('once')]);
+  expect(existsSync(made)).toBe(false);
 });
 
 test('a program that ignores SIGTERM does not delay the result and is killed anyway', async () => {

@@ -72,7 +72,8 @@ export class WritingRun {
       taken = this.#begin(id);
       this.#apps.set(id, taken);
     }
-    return (await taken) !== undefined;
+    // The user may approve a command after its run was stopped, when its changes are undone already.
+    return (await taken) !== undefined && !this.#stop.signal.aborted;
   }
 
   /** Acquires those that no other run holds, for a program that may change any of them. */
