@@ -65,7 +65,8 @@ export async function undoBrokenRuns(): Promise<void> {
   for (const appId of await listAppIds()) {
     const folder = placeOf(appId, 'before-run');
     const interrupted = placeOf(appId, 'interrupted-run');
-    if (existsSync(interrupted)) await rm(interrupted, { recursive: true, force: true });
+    // Runs wait for this function, so a file that another program holds open must not make it fail.
+    await attempt(appId, () => rm(interrupted, { recursive: true, force: true }));
     if (!existsSync(folder)) continue;
     await attempt(appId, async () => {
       const brokenFolderId = await readFile(placeOf(appId, 'broken-mark'), 'utf8').catch(() => '');
