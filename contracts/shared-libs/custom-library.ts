@@ -34,8 +34,10 @@ export function validateCustomSharedLib(lib: unknown): string | undefined {
   if (!matches(global, identifierPattern)) return `Global "${global}" is not a valid JS identifier`;
   if (!cdn || typeof cdn !== 'string') return 'cdn URL is required';
   const problem =
-    findUrlError('cdn', cdn, id, version) ??
-    (cdnFallback ? findUrlError('cdnFallback', String(cdnFallback), id, version) : undefined);
+    findUrlError('cdn', cdn) ??
+    findSourceError(cdn, id, version) ??
+    // The download ignores a fallback from elsewhere; the library still works without it.
+    (cdnFallback ? findUrlError('cdnFallback', String(cdnFallback)) : undefined);
   if (problem) return problem;
   if (sizeKb === undefined || sizeKb === null) return undefined;
   if (typeof sizeKb !== 'number' || !(sizeKb > 0 && sizeKb <= maxSizeKb)) {
@@ -48,23 +50,22 @@ function matches(value: unknown, pattern: RegExp): value is string {
   return typeof value === 'string' && pattern.test(value);
 }
 
+function findUrlError(field: string, address: string): string | undefined {
+  const url = URL.parse(address);
+  if (!url) return `Invalid ${field} URL "${address}"`;
+  return url.protocol === 'https:' ? undefined : `${field} URL must use HTTPS`;
+}
+
 // Downloads are cached by id and version for all apps. A URL that names another package would let
 // one app plant its code under a library that others load.
-function findUrlError(
-  field: string,
-  address: string,
-  id: string,
-  version: string,
-): string | undefined {
-  if (!URL.canParse(address)) return `Invalid ${field} URL "${address}"`;
-  const { protocol, hostname, port } = new URL(address);
-  if (protocol !== 'https:') return `${field} URL must use HTTPS`;
+function findSourceError(cdn: string, id: string, version: string): string | undefined {
+  const { hostname, port } = new URL(cdn);
   if (!ALLOWED_CDN_HOSTS.includes(hostname) || port) {
-    return `${field} host "${hostname}" not allowed. Use: ${ALLOWED_CDN_HOSTS.join(', ')}`;
+    return `cdn host "${hostname}" not allowed. Use: ${ALLOWED_CDN_HOSTS.join(', ')}`;
   }
-  const named = findCdnPackage(address);
+  const named = findCdnPackage(cdn);
   if (named?.id !== id || named.version !== version) {
-    return `${field} URL must name the package and version "${id}@${version}"`;
+    return `cdn URL must name the package and version "${id}@${version}"`;
   }
   return undefined;
 }

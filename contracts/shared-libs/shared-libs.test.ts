@@ -15,7 +15,7 @@ test('a custom library is rejected with its first error, and its URL must name t
   const otherPackage = 'cdn URL must name the package and version "@scope/pkg@1.2.3"';
   const cases: [unknown, string | undefined][] = [
     [lib, undefined],
-    [{ ...lib, cdnFallback: 'https://unpkg.com/@scope/pkg@1.2.3' }, undefined],
+    [{ ...lib, cdnFallback: 'https://elsewhere.example/pkg.js' }, undefined],
     [['a'], 'Custom lib must be an object'],
     [{ ...lib, id: '../x' }, 'Invalid package name "../x"'],
     [{ ...lib, version: '^1.2.3' }, 'Version "^1.2.3" must be exact (x.y.z), no ranges'],
