@@ -9,3 +9,12 @@ export function moveComposerInputWithSelection(): () => void {
     useChatStore.getState().switchAppInput(from ?? MAIN_CHAT_BUCKET, to ?? MAIN_CHAT_BUCKET);
   });
 }
+
+/** For a send that began in the main chat: the user may have opened an app while its files uploaded. */
+export function withMainChatInput(work: () => void): void {
+  const { selectedKivoId } = useUIStore.getState();
+  const { switchAppInput } = useChatStore.getState();
+  if (selectedKivoId) switchAppInput(selectedKivoId, MAIN_CHAT_BUCKET);
+  work();
+  if (selectedKivoId) switchAppInput(MAIN_CHAT_BUCKET, selectedKivoId);
+}

@@ -9,6 +9,7 @@ import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { useSessionStore } from '../../../store/sessions/session-store.ts';
 import { useT } from '../../../store/translate.ts';
 import { MentionMenu, mentionOptionId } from '../../a2a/MentionMenu.tsx';
+import { withMainChatInput } from '../../main-panel/composer-handover.ts';
 import { usePaneFileDrop } from '../../pane-file-drop.ts';
 import { BottomDecisionCard } from '../gates/BottomDecisionCard.tsx';
 import { useGateOf } from '../gates/use-gate.ts';
@@ -79,9 +80,10 @@ function MessageInput(pane: ChatPane) {
         const now = useSessionStore.getState().activeSessionId;
         if (activeSessionId && now !== activeSessionId) return;
       }
+      if (!appId) return withMainChatInput(sendDraft);
       sendDraft();
       // Overwrite the app's saved draft, or the sent text would be restored later.
-      if (appId) useChatStore.getState().switchAppInput(appId, appId);
+      useChatStore.getState().switchAppInput(appId, appId);
     } finally {
       isSending.current = false;
     }
