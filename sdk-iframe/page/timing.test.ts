@@ -259,7 +259,7 @@ test('"continue", and the same request once more, go on with unfinished work and
   expect(page.server.starts.map((start) => [start.isContinuation, start.localPaths])).toEqual([
     [undefined, ['/incoming', '/sketch.png']],
     [true, ['/sketch.png']],
-    [true, ['/incoming']],
+    [true, ['/incoming', '/sketch.png']],
     [undefined, ['/incoming']],
   ]);
 });

@@ -16,7 +16,8 @@ import { changePendingQueue } from './pending-queue.ts';
 export function handleCardAction(action: CardAction): void {
   switch (action.type) {
     case 'followup':
-      sendMessage(action.text.trim());
+      // The model may have written the text, and only the user names local files.
+      sendMessage(action.text.trim(), { ownWords: '' });
       break;
     case 'ask_option':
       if (!getState().pendingCreate) answerByOption(action);

@@ -115,8 +115,12 @@ async function handleMessage(
   if (mayBeCreation || shouldAskBeforeCreate()) return requestConfirmation(message);
   const wantsChoice = route.intent === 'ask_choice';
   // "Send your message again to continue", as some notices put it.
-  const isContinuation = findRequests().at(-2)?.text === prompt;
-  return submit(wantsChoice ? t('prompts.waitForChoice', { prompt }) : prompt, { isContinuation });
+  const earlier = findRequests().at(-2);
+  const isContinuation = earlier?.text === prompt;
+  return submit(wantsChoice ? t('prompts.waitForChoice', { prompt }) : prompt, {
+    isContinuation,
+    localPaths: pathsOf(isContinuation ? [earlier, message] : [message]),
+  });
 }
 
 /** The agent gets the first request again, as no run may have started for it yet. */
