@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { sanitizeFileName } from '@kivostrell/node-kit/file-name';
 import { messageOf } from '../../contracts/message-of.ts';
 import { type ParsedOutboundFile, parseKivoAgentOutbound } from '../im/outbound-files.ts';
@@ -12,7 +13,11 @@ interface Recipient {
   runtime: wire.WechatLogin;
   to: string;
   contextToken?: string | undefined;
+  /** For answers. Whoever waits for the outcome should hear of a failure at once. */
+  outlivesOutages?: boolean;
 }
+
+const OUTAGE_DELAYS_MS = [2_000, 10_000, 60_000];
 
 const MEDIA_KINDS = {
   image: { mediaType: wire.WECHAT_MEDIA_IMAGE, type: wire.WECHAT_ITEM_IMAGE },
@@ -82,15 +87,26 @@ function resolveWechatMediaKind(path: string): keyof typeof MEDIA_KINDS {
 
 const nameOf = (file: ParsedOutboundFile) => file.fileName || basename(file.filePath);
 
-const sendItem = ({ runtime, to, contextToken }: Recipient, item: object) =>
-  wire.apiPostJson(runtime, 'sendmessage', {
-    msg: {
-      from_user_id: '',
-      to_user_id: to,
-      client_id: randomUUID(),
-      message_type: wire.WECHAT_MESSAGE_FROM_BOT,
-      message_state: 2,
-      item_list: [item],
-      ...(contextToken && { context_token: contextToken }),
-    },
-  });
+async function sendItem(recipient: Recipient, item: object): Promise<void> {
+  const { runtime, to, contextToken, outlivesOutages } = recipient;
+  const msg = {
+    from_user_id: '',
+    to_user_id: to,
+    client_id: randomUUID(),
+    message_type: wire.WECHAT_MESSAGE_FROM_BOT,
+    message_state: 2,
+    item_list: [item],
+    ...(contextToken && { context_token: contextToken }),
+  };
+  const send = () => wire.apiPostJson(runtime, 'sendmessage', { msg });
+  for (const delayMs of outlivesOutages ? OUTAGE_DELAYS_MS : []) {
+    try {
+      return void (await send());
+    } catch (error) {
+      // Anything else may have arrived, and the chat would get it twice.
+      if (!wire.isUnreachable(error)) throw error;
+    }
+    await sleep(delayMs, undefined, { ref: false });
+  }
+  await send();
+}

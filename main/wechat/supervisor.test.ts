@@ -23,6 +23,10 @@ async function* run(request: RunRequest): AsyncGenerator<KivoAgentEvent> {
   runs.push(request);
   if (message === 'throw') throw new Error('no model');
   if (message === 'wait') await release.promise;
+  if (message === 'sleep') {
+    supervisor.suspend();
+    supervisor.resume();
+  }
   yield { type: 'delta', text: 'Half' };
   if (message === 'stall') await new Promise((done) => signal?.addEventListener('abort', done));
   signal?.throwIfAborted();
@@ -94,6 +98,13 @@ test('sleep cancels the messages before it, and the next one waits for the endin
   expect(runs).toHaveLength(2);
 });
 
+test('a message whose file is still downloading when the computer sleeps is answered afterwards', async () => {
+  wechat.deliver('sleep');
+  wechat.deliver({ file_item: { file_name: 'x.txt', media: wechat.storeMedia('late') } });
+  await logIn();
+  await untilShown('Cancelled', expect.stringContaining('Attached file'));
+});
+
 test('a failure, an empty answer and a silent run are all reported in the chat', async () => {
   await logIn();
   wechat.fail('sendmessage');
@@ -109,6 +120,21 @@ test('a failure, an empty answer and a silent run are all reported in the chat',
     '(empty answer)',
     'Half\n\n(The task did not respond for long and was stopped.)',
   );
+});
+
+test('an answer waits for a network that is gone for a moment, and arrives once', async () => {
+  await logIn();
+  const { fetch } = globalThis;
+  const offline = new TypeError('fetch failed', {
+    cause: Object.assign(new Error('getaddrinfo ENOTFOUND'), { code: 'ENOTFOUND' }),
+  });
+  let refusals = 1;
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    if (String(url).endsWith('sendmessage') && refusals-- > 0) throw offline;
+    return fetch(url, init);
+  });
+  wechat.deliver('answer');
+  await untilShown('answer');
 });
 
 test('a long answer is cut between characters, and files travel encrypted both ways', async () => {

@@ -150,11 +150,7 @@ export class WechatSupervisor {
       signal,
       getRuntime: () => (polledWith = session.runtime),
       onAnswered: () => (this.#attempt = 0),
-      onMessage: (message) => {
-        remember(session.recentMessages, message);
-        session.openMessages.add(message);
-        this.#queue.enqueue(message, signal).finally(() => session.openMessages.delete(message));
-      },
+      onMessage: (message) => this.#receive(session, message),
     }).catch((error) => {
       if (signal.aborted) return;
       console.warn('[wechat-bridge] poll failed:', messageOf(error));
@@ -167,6 +163,19 @@ export class WechatSupervisor {
       }
     });
     this.#setStatus({ state: 'connected' });
+  }
+
+  /**
+   * The message's own connection may have ended while its files were downloading. It then belongs to
+   * the next one: the service will not deliver it again.
+   */
+  #receive(session: Session, message: WechatInboundMessage): void {
+    if (session !== this.#session) return void sayCancelled(session, message);
+    remember(session.recentMessages, message);
+    session.openMessages.add(message);
+    this.#queue
+      .enqueue(message, this.#work.signal)
+      .finally(() => session.openMessages.delete(message));
   }
 
   /** Network failures are retried forever: a laptop may be offline for days. */
@@ -192,7 +201,9 @@ export class WechatSupervisor {
     const session = this.#session;
     const answer = session && (await runAgent(session.context, message, signal));
     if (!session || answer === undefined) return;
-    const recipient = senderOf(session, message);
+    // A sleep or stop that comes while the answer is being sent cancels nothing any more.
+    session.openMessages.delete(message);
+    const recipient = { ...senderOf(session, message), outlivesOutages: true };
     await sendWechatReply(recipient, answer)
       .catch((error) => sendWechatText(recipient, `[error] ${messageOf(error)}`))
       .catch((error) => console.error('[wechat-bridge] error reply failed:', messageOf(error)));

@@ -28,6 +28,11 @@ const REQUEST_TIMEOUT_MS = 15_000;
 const TRANSFER_TIMEOUT_MS = 300_000;
 const MEDIA_CIPHER = 'aes-128-ecb';
 const LOGIN_EXPIRED = -14;
+/** Failures to connect: such a request cannot have arrived. */
+const UNREACHABLE_CODES = [
+  ...['ENOTFOUND', 'EAI_AGAIN', 'ENETDOWN', 'ENETUNREACH', 'EHOSTUNREACH', 'EADDRNOTAVAIL'],
+  ...['ECONNREFUSED', 'UND_ERR_CONNECT_TIMEOUT'],
+];
 
 export const getDefaultBaseUrl = () =>
   process.env.KIVOSTRELL_WECHAT_API || 'https://ilinkai.weixin.qq.com';
@@ -76,6 +81,12 @@ export class LoginExpiredError extends Error {
 }
 
 export const isTimeout = (error: unknown) => (error as Error | undefined)?.name === 'TimeoutError';
+
+export function isUnreachable(error: unknown): boolean {
+  const cause =
+    error instanceof Error ? (error.cause as NodeJS.ErrnoException | undefined) : undefined;
+  return UNREACHABLE_CODES.includes(cause?.code ?? '');
+}
 
 /** Throws for a refusal too, which the service answers with HTTP 200. */
 export async function apiPostJson<Reply>(
