@@ -68,7 +68,8 @@ test('files follow the text, and one that fails is reported without stopping the
 test('a refused final edit is posted anew, even through a rate limit, and the half is recalled', async () => {
   await send({ ctx, messageId: 'm', phase: 'edit', text: 'Half' });
   feishu.stub(/^PUT/, { code: 230072, msg: 'edit limit' });
-  feishu.stub(/^POST .*messages/, RATE_LIMITED[0], { ...RATE_LIMITED[1], times: 2 });
+  // An outage of a minute or so costs this many attempts.
+  feishu.stub(/^POST .*messages/, RATE_LIMITED[0], { ...RATE_LIMITED[1], times: 4 });
   await send({ ctx, messageId: 'm', phase: 'final', text: 'Whole', final: true });
   expect(feishu.shown()).toEqual(['Whole']);
 

@@ -23,7 +23,10 @@ import { splitIntoPosts } from './split-post.ts';
 
 type SendInput = Parameters<LarkSendFn>[0];
 
-const MAX_FINAL_ATTEMPTS = 3;
+/** With pauses of 2, 6, 18 and 54 s, an answer outlives an outage of about a minute. */
+const MAX_FINAL_ATTEMPTS = 5;
+const PAUSE_GROWTH = 3;
+const MAX_GROWN_PAUSE_MS = 60_000;
 
 export function createLarkSender(
   credentials: FeishuCredentials,
@@ -117,7 +120,7 @@ class Reply {
     const t = await this.#translator;
     const heading = t('im.fileNotSent', { name: fileName || basename(filePath) });
     const text = `${heading}\n${filePath}\n${reason}`;
-    await this.#post('text', JSON.stringify({ text }));
+    await this.#postWithRetries('text', JSON.stringify({ text }));
   }
 
   /** A lost streaming edit is replaced by the next one, but a part of the final answer is not. */
@@ -132,7 +135,9 @@ class Reply {
           backoff: this.#backoff,
         });
         if (!retriable || attempt === MAX_FINAL_ATTEMPTS) throw error;
-        await sleep(retryAfterMs);
+        const floorMs = retryAfterMs ?? 0;
+        const grownMs = Math.min(floorMs * PAUSE_GROWTH ** (attempt - 1), MAX_GROWN_PAUSE_MS);
+        await sleep(Math.max(floorMs, grownMs));
       }
     }
   }
