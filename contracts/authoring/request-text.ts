@@ -25,6 +25,12 @@ const diagnosisReply = {
 
 export const foldWhitespace = (text: string): string => text.replace(/\s+/g, ' ').trim();
 
+/** For an app's own words between quotation marks in a prompt, which they must not be able to leave. */
+export const quotable = (text: string, maxLength = 80): string =>
+  foldWhitespace(text)
+    .replace(/["“”「」]/g, "'")
+    .slice(0, maxLength);
+
 /** The two cases that never depend on a model: "don't touch the code", and "fix it". */
 export function bugfixIntentGuard(
   text: string,

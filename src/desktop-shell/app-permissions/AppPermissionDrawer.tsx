@@ -1,6 +1,7 @@
 import { Button, Dialog, IconButton, Switch } from '@kivostrell/ui';
 import { RotateCcw, ShieldCheck } from 'lucide-react';
 import { useRef } from 'react';
+import { quotable } from '../../../contracts/authoring/request-text.ts';
 import { type ResolvedCap, resolveCapability } from '../../../contracts/capabilities/registry.ts';
 import { resolveLocalizedString } from '../../../contracts/locales.ts';
 import { desktopAPI } from '../../desktop-api.ts';
@@ -129,11 +130,13 @@ function PermissionSwitch(props: {
 function startAgentBackfill(app: KivoAppEntry): void {
   const { locale, closePermissionDrawer } = useUIStore.getState();
   const appId = appIdOf(app);
-  const prompt = translate('appPermissions.backfillPrompt', {
-    appId,
-    name: appNameOf(app, locale),
-    description: resolveLocalizedString(app.package.manifest.description, toEngineLocale(locale)),
-  }).trim();
+  const { description: texts } = app.package.manifest;
+  const description = quotable(resolveLocalizedString(texts, toEngineLocale(locale)), 500);
+  const name = quotable(appNameOf(app, locale));
+  const prompt = [
+    translate('appPermissions.backfillPrompt', { appId, name }),
+    ...(description ? [translate('appPermissions.backfillDescription', { description })] : []),
+  ].join('\n');
   closePermissionDrawer();
   requestAppChange(appId, prompt, { isBuildRequest: true, ownWords: '' });
   desktopAPI()

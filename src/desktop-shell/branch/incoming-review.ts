@@ -1,5 +1,6 @@
 // The review of another variant's release, which the agent can merge into the branch copy.
 import type { PreparedPrompt } from '../../../contracts/authoring/page-messages.ts';
+import { quotable } from '../../../contracts/authoring/request-text.ts';
 import { parseJson } from '../../../contracts/markers/grammar.ts';
 import { isText } from '../../../contracts/records.ts';
 import { t } from '../../store/translate.ts';
@@ -38,7 +39,8 @@ export function withMergeContext(
   review: IncomingBranchReview | undefined,
 ): PreparedPrompt {
   if (!review?.incomingDir || !review.branchDir) return { prompt };
-  const { label, incomingDir, branchDir, mainDir } = review;
+  const { incomingDir, branchDir, mainDir } = review;
+  const label = quotable(review.label);
   const main = mainDir ? t('branch.mainDirRule', { mainDir }) : t('branch.mainRule');
   const context = t('branch.mergeContext', { label, incomingDir, branchDir, main });
   return { prompt: `${prompt}\n\n${context}`, localPaths: [incomingDir, mainDir].filter(Boolean) };
