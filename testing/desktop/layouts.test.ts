@@ -1,6 +1,8 @@
 import { once } from 'node:events';
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import type { Frame } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { WebSocketServer } from 'ws';
@@ -280,4 +282,22 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
   await openFromSidebar('KivoStrell');
   await expect.poll(() => sockets.clients.size).toBe(0);
   http.close();
+});
+
+test('a deletion that fails says so, and can be repeated', async () => {
+  const { shell, userData } = desktop;
+  await chooseInSettings('Glass');
+  const trash = join(userData, 'deleted-apps');
+  rmSync(trash, { recursive: true, force: true });
+  writeFileSync(trash, 'in the way');
+  await shell.locator('[data-app="app.local.notes"]').click({ button: 'right' });
+  await shell.getByRole('menuitem', { name: 'Delete' }).click();
+  await shell.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  const notice = shell.getByRole('alert').filter({ hasText: 'The files of “Notes”' });
+  await notice.waitFor();
+  await checkScreen(desktop, 'Glass-failed-deletion');
+  rmSync(trash);
+  await notice.getByRole('button', { name: 'Try again' }).click();
+  await notice.waitFor({ state: 'detached' });
+  expect(existsSync(join(userData, 'apps/app.local.notes'))).toBe(false);
 });

@@ -1,4 +1,4 @@
-import { Button, Dialog, Input } from '@kivostrell/ui';
+import { Button, Dialog, Input, trackPopup } from '@kivostrell/ui';
 import { isComposing } from '@kivostrell/ui/input-method';
 import { useEffect, useRef, useState } from 'react';
 import { useAppStore } from '../../store/apps/app-store.ts';
@@ -10,6 +10,7 @@ import { focusAppRow } from '../sidebar/app-actions.ts';
 import { type ListedApp, splitIntoSections } from '../sidebar/app-sections.ts';
 import { hasOfficialId } from '../sidebar/built-in-apps.ts';
 import { DeleteAppDialog } from '../sidebar/DeleteAppDialog.tsx';
+import { FailedDeletions } from '../sidebar/FailedDeletions.tsx';
 import { watchRunningApps } from '../sidebar/sidebar-store.ts';
 
 /** The default layout's app menu, for layouts whose apps are plain buttons with `data-app`. */
@@ -67,7 +68,22 @@ export function AppTileMenu() {
       )}
       {canRename && isRenaming && <RenameDialog {...listed} onClose={() => setRenaming(false)} />}
       <DeleteAppDialog />
+      <DeletionNotices />
     </>
+  );
+}
+
+/** These layouts' sidebars have no room for them. */
+function DeletionNotices() {
+  const hasFailures = useAppStore((state) => state.failedDeletions.length > 0);
+  if (!hasFailures) return null;
+  return (
+    <div
+      ref={trackPopup}
+      className="fixed top-14 right-4 z-toast w-80 space-y-2 rounded-lg border border-line-strong bg-raised text-primary"
+    >
+      <FailedDeletions />
+    </div>
   );
 }
 
