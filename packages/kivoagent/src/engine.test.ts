@@ -656,3 +656,44 @@ test('scheduled work leaves its result for the app', async () => {
   expect(await scheduleIn(1_200), 'a finished job').toEqual(scheduled);
   await vi.waitFor(() => expect(pushes).toHaveLength(2));
 });
+
+test('a scheduled job that a shutdown cuts off runs again at the next start', async () => {
+  const { openPushStore } = await import('./jobs/push-store.ts');
+  const pushStore = openPushStore(':memory:');
+  const write = Promise.withResolvers<{ newAppRev: number; bytesWritten: number }>();
+  const cutOff = Promise.withResolvers<void>();
+  const isJob = (body: object) => JSON.stringify(body).includes('Count');
+  const { engine, say, server, home } = await open(
+    ({ body }) =>
+      isJob(body)
+        ? { text: 'One', end: 'stall' }
+        : { tools: [{ name: 'write_file', input: { path: 'a.txt', content: 'b' } }] },
+    {
+      pushStore,
+      guardJob: (_job, run) => run().finally(cutOff.resolve),
+      fileBroker: {
+        getAppRev: async () => 0,
+        writeAppFile: () => write.promise,
+        deleteAppFile: async () => ({ newAppRev: 0 }),
+      },
+    },
+  );
+  const fireAt = new Date(Date.now() + 1_200).toISOString();
+  const job = { prompt: 'Count', responseMode: 'kivoapp_push' as const, fireAt };
+  await engine.scheduleJob(job, 'app.local.try');
+  // The engine waits for this run's write before it closes.
+  const writing = say('Write');
+  await vi.waitFor(() => expect(server.requests.some(({ body }) => isJob(body))).toBe(true));
+  const disposal = engine.dispose();
+  await cutOff.promise;
+  write.resolve({ newAppRev: 1, bytesWritten: 1 });
+  await Promise.all([writing, disposal]);
+  expect(pushStore.getPendingPayloads('app.local.try')).toEqual([]);
+
+  await open([{ text: '3 items' }], { pushStore }, home);
+  await vi.waitFor(() =>
+    expect(pushStore.getPendingPayloads('app.local.try')).toMatchObject([
+      { payload_json: expect.stringContaining('3 items') },
+    ]),
+  );
+});

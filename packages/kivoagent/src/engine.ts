@@ -415,9 +415,10 @@ class Engine implements KivoAgentEngine {
   async dispose(): Promise<void> {
     if (this.#isDisposed) return;
     this.#isDisposed = true;
+    // First, so that the jobs whose runs are aborted stay due.
+    this.#scheduler.close();
     this.abort();
     await Promise.all([...this.#runs].map(({ over }) => over));
-    this.#scheduler.close();
     this.#installedApps.close();
     this.#memory.close();
   }

@@ -48,7 +48,9 @@ export class Scheduler {
     for (const job of jobs) {
       const isOverdue = job.next_run_at !== null && Date.parse(job.next_run_at) <= Date.now();
       this.#arm(job);
-      if (isOverdue) setTimeout(() => this.#fire(job));
+      // The timer ignores fractions of a second, so it may still fire for a one-time job.
+      const willFire = patternOf(job) instanceof Date && this.#timers.get(job.id)?.nextRun();
+      if (isOverdue && !willFire) setTimeout(() => this.#fire(job));
     }
   }
 
