@@ -94,6 +94,7 @@ export function connectSubsystems(shutdown?: Shutdown): void {
       reloadFramedPage(appId);
       getAppViewManager()?.reloadWithState(appId).catch(console.warn);
     },
+    endPrograms: hostProcess.endAppProcesses,
   });
   connectPorts(appLifecyclePorts, {
     findAppViews: getAppViewManager,

@@ -1,10 +1,14 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { AuditInstallContext } from '../../contracts/ipc/package-transfer.ts';
+import { callAsShell } from '../../testing/shell-caller.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { connectPorts } from '../core/ports.ts';
+import { start } from './entry.ts';
 import { AUDIT_LOG_MAX_BYTES, appendCapabilityGrantAudit } from './grant-audit.ts';
 import { AppPermissionService } from './permission-store.ts';
+import { appAccessPorts } from './ports.ts';
 
 test('decisions are kept per app, and defaults apply until the user decides', async () => {
   const file = join(await useTemporaryUserData(), 'new', 'permissions.json');
@@ -22,6 +26,33 @@ test('decisions are kept per app, and defaults apply until the user decides', as
   expect(() => permissions.set('a/b', 'network', true)).toThrow('Invalid appId');
   permissions.reset('__proto__', 'network');
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ version: 1, apps: {} });
+});
+
+test('an app loses at once what it does with a capability that is switched off', async () => {
+  await useTemporaryUserData();
+  const effects: string[] = [];
+  const restore = connectPorts(appAccessPorts, {
+    reloadPages: () => effects.push('reload'),
+    endPrograms: () => effects.push('end'),
+  });
+  onTestFinished(restore);
+  start();
+  const effectsOf = async (capability: string, granted: boolean) => {
+    effects.length = 0;
+    await callAsShell('app-permissions:set', 'app.local.a', capability, granted);
+    return effects.join();
+  };
+  const cases: [capability: string, whenOff: string, whenOn: string][] = [
+    ['microphone', 'reload', 'reload'],
+    ['network', 'reload', 'reload'],
+    ['host.process.daemon', 'end', ''],
+    ['clipboard', '', ''],
+  ];
+  for (const [capability, whenOff, whenOn] of cases) {
+    expect(await effectsOf(capability, false), capability).toBe(whenOff);
+    expect(await effectsOf(capability, false), capability).toBe('');
+    expect(await effectsOf(capability, true), capability).toBe(whenOn);
+  }
 });
 
 test('a store that cannot be read grants nothing and is never overwritten', async () => {

@@ -3,6 +3,14 @@ import { isSwitchedOff, networkCapabilities } from './allowed-capabilities.ts';
 import { getAppPermissions } from './permission-store.ts';
 import { appAccessPorts } from './ports.ts';
 
+/** What a page has opened with these works on, and the browser learns some of them only with a load. */
+const pageCapabilities = [
+  ...networkCapabilities,
+  ...['camera', 'microphone', 'media_capture', 'location', 'usb', 'hid', 'serial', 'bluetooth'],
+  ...['lan_listen', 'lan_discover', 'lan_advertise', 'lan_socket', 'lan_broadcast'],
+];
+const programCapabilities = ['host.process.spawn', 'host.process.stream', 'host.process.daemon'];
+
 export function start(): void {
   handleOrReject('app-permissions:list', (appId, declaredCapabilities) => ({
     ok: true,
@@ -18,10 +26,14 @@ export function start(): void {
   });
 }
 
+/** What the app is doing with a right that it loses ends at once. */
 function change<T>(appId: string, decide: () => T): T {
-  const readNetwork = () => networkCapabilities.map((one) => isSwitchedOff(appId, one)).join();
-  const before = readNetwork();
+  const listOff = (names: string[]) => names.filter((one) => isSwitchedOff(appId, one));
+  const [offInPages, offInPrograms] = [listOff(pageCapabilities), listOff(programCapabilities)];
   const result = decide();
-  if (readNetwork() !== before) appAccessPorts.reloadPages(appId);
+  if (listOff(programCapabilities).some((one) => !offInPrograms.includes(one))) {
+    appAccessPorts.endPrograms(appId);
+  }
+  if (listOff(pageCapabilities).join() !== offInPages.join()) appAccessPorts.reloadPages(appId);
   return result;
 }

@@ -1,6 +1,7 @@
 import { definePorts } from '../core/ports.ts';
 
 export const appAccessPorts = definePorts<{
-  /** An app's pages are bound to the network rights that they were loaded with. */
+  /** An app's pages keep what they were loaded with, such as the servers that they may reach. */
   reloadPages(appId: string): unknown;
-}>({ reloadPages: () => {} });
+  endPrograms(appId: string): unknown;
+}>({ reloadPages: () => {}, endPrograms: () => {} });

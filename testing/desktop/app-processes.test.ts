@@ -218,6 +218,10 @@ test('a daemon needs consent, reports when its port is open, and obeys only its 
   await expect
     .poll(() => eventsOf(page, 'daemon.exit'))
     .toEqual([{ daemonId, code: null, signal: 'SIGTERM' }]);
+
+  expect(await invoke(page, 'daemon.spawn', request)).toMatchObject({ ok: true });
+  await desktop.call('appPermissionsSet', appId, 'host.process.daemon', false);
+  await expect.poll(() => eventsOf(page, 'daemon.exit')).toHaveLength(2);
 });
 
 test.each<[string, (appId: string) => Promise<unknown>]>([
