@@ -202,7 +202,12 @@ export class ShareHostRuntime {
   async rotateShareToken(appId: string): Promise<ShareTokenRotation> {
     const share = this.#shares.get(appId);
     if (!share) throw new Error(`share-host-runtime: ${appId} is not registered`);
-    const { shareToken, closedConnections } = await this.#relay.rotateToken(share.shortcode);
+    const rotation = this.#relay.rotateToken(share.shortcode).catch(async (error) => {
+      // Perhaps only the reply was lost, and the relay now refuses the token that our pages carry.
+      await this.#registerAgain(share);
+      throw error;
+    });
+    const { shareToken, closedConnections } = await rotation;
     share.shareToken = shareToken;
     disconnectVisitors(share);
     this.#deps.onChange?.();

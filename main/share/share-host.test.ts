@@ -313,6 +313,19 @@ test('rotation disconnects visitors and retires their token; renewal moves the e
   expect((await get(share)).body).toContain(shareToken);
   const expiresAt = share.expiresAt + 1000;
   expect(await host.runtime.renewApp('a', 1000)).toEqual({ ...share, shareToken, expiresAt });
+
+  // The relay has replaced the token, but only its reply could tell the host which one it is now.
+  const { rotateToken } = ControlPlane.prototype;
+  vi.spyOn(ControlPlane.prototype, 'rotateToken').mockImplementationOnce(async function (
+    this: ControlPlane,
+    shortcode,
+  ) {
+    await rotateToken.call(this, shortcode);
+    throw new Error('timeout');
+  });
+  await expect(host.runtime.rotateShareToken('a')).rejects.toThrow('timeout');
+  const next = await visit({ ...share, shareToken });
+  expect((await next.call('loadData')).error).toBe(null);
 });
 
 test('links and data survive a restart of the relay, and no link outlives its expiry', async () => {
