@@ -62,6 +62,17 @@ test.each([
   },
 );
 
+test('a blocked server is replaced although its app keeps calling it', async () => {
+  const { call } = open();
+  await call('count');
+  void call('spin', {}, 1000);
+  const answer = Promise.withResolvers<unknown>();
+  const poll = () => call('count', {}, 1000).then((one) => one.state === 'ok' && answer.resolve(1));
+  const timer = setInterval(poll, 300);
+  onTestFinished(() => clearInterval(timer));
+  await answer.promise;
+});
+
 test('garbage, an unknown tool and a silent tool leave the server running', async () => {
   const { call, pids } = open({ pingTimeoutMs: 30_000 });
   const [before, concurrent] = await Promise.all([pids(), pids()]);

@@ -37,8 +37,8 @@ export interface ServerManagerConfig {
 
 interface ServerHandle {
   server: ServerProcess;
-  /** The calls in flight. */
-  invokeIds: Set<string>;
+  /** The time limits of the calls in flight, by invoke id. */
+  limits: Map<string, number>;
   /** The check that follows a timeout. New calls wait for its verdict. */
   healthCheck?: Promise<void>;
   endsWhenIdle?: boolean;
@@ -148,7 +148,7 @@ export class McpServerManager {
         this.#onExit(handle, exit);
       },
     });
-    const handle: ServerHandle = { server, invokeIds: new Set() };
+    const handle: ServerHandle = { server, limits: new Map() };
     const endWork = beginAppWork(appId, () => this.shutdown(appId));
     this.#handles.set(appId, handle);
     this.#freezer.register(server);
@@ -186,7 +186,7 @@ export class McpServerManager {
         lost.resolve({ ...invokeFailure(invokeId, 'SANDBOX_CRASHED', reason), ...seen });
       }
     });
-    handle.invokeIds.add(invokeId);
+    handle.limits.set(invokeId, timeoutMs);
     try {
       const answered = this.#request(
         handle,
@@ -197,8 +197,8 @@ export class McpServerManager {
       return await Promise.race([lost.promise, answered]);
     } finally {
       unsubscribe();
-      handle.invokeIds.delete(invokeId);
-      if (handle.endsWhenIdle && handle.invokeIds.size === 0) void server.end();
+      handle.limits.delete(invokeId);
+      if (handle.endsWhenIdle && handle.limits.size === 0) void server.end();
     }
   }
 
@@ -213,7 +213,10 @@ export class McpServerManager {
     this.#freezer.ensureAwake(server);
     if (reply?.error) return { invokeId, state: 'error', error: readServerError(reply.error) };
     if (reply) return { invokeId, state: 'ok', result: reply.result };
-    if (!server.isBusy) handle.healthCheck = this.#killIfHung(server);
+    // The check could cost the other calls their answers, so it waits until they are as late.
+    if (!server.isBusy || server.silentMs >= Math.max(...handle.limits.values())) {
+      handle.healthCheck = this.#killIfHung(server);
+    }
     return invokeFailure(invokeId, 'HANDLER_TIMEOUT', `handler timeout after ${timeoutMs}ms`);
   }
 
@@ -223,13 +226,13 @@ export class McpServerManager {
     if (!reply) server.kill('it stopped answering');
   }
 
-  #onExit({ server, invokeIds }: ServerHandle, exit: ServerExit): void {
+  #onExit({ server, limits }: ServerHandle, exit: ServerExit): void {
     const { appId } = server;
     const { broker, onState } = this.#config;
     const hasCrashed = !exit.isIntended && exit.code !== 0;
     this.#handles.delete(appId);
     this.#freezer.unregister(server);
-    if (hasCrashed) this.#reportCrash(server, exit, [...invokeIds]);
+    if (hasCrashed) this.#reportCrash(server, exit, [...limits.keys()]);
     broker.unregisterSandbox(appId);
     onState(appId, hasCrashed ? 'dead' : 'not_spawned');
   }

@@ -45,6 +45,7 @@ export class ServerProcess {
   readonly #pending = new Map<unknown, (reply: RpcReply | undefined) => void>();
   readonly #ended = Promise.withResolvers<void>();
   #nextId = 1;
+  #silentSince = 0;
   #state: 'running' | 'ending' | 'ended' = 'running';
   #isIntended = false;
   #failure: string | undefined;
@@ -88,6 +89,11 @@ export class ServerProcess {
     return this.#pending.size > 0;
   }
 
+  /** For how long the server has had requests and sent no message. */
+  get silentMs(): number {
+    return performance.now() - this.#silentSince;
+  }
+
   get ended(): Promise<void> {
     return this.#ended.promise;
   }
@@ -96,6 +102,7 @@ export class ServerProcess {
   request(method: string, params: object, timeoutMs: number): Promise<RpcReply | undefined> {
     if (this.#state === 'ended') return Promise.resolve(this.#exitReply());
     const id = this.#nextId++;
+    if (!this.isBusy) this.#silentSince = performance.now();
     return new Promise((resolve) => {
       const settle = (reply: RpcReply | undefined) => {
         clearTimeout(timer);
@@ -144,6 +151,7 @@ export class ServerProcess {
 
   #receive(message: unknown): boolean {
     if (!isRecord(message)) return false;
+    this.#silentSince = performance.now();
     const { id, method } = message;
     if (method === undefined) {
       const settle = this.#pending.get(id);
