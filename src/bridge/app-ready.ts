@@ -103,6 +103,8 @@ async function install(
   const round = runs.feedback.roundsOf(appId) + 1;
   const check = await desktopAPI()?.appDeliveryCheck?.(appId, round, order.runId);
   if (!check?.ok) throw new Error(check?.error ?? t('bridge.engineMissing'));
+  // The check takes a while, and the user may have pressed Stop meanwhile.
+  if (runs.isAbandoned(run.runId)) return { problems: [] };
   const { defects } = check;
   logViolations(appId, check.contentHash, check.violations);
   if (isText(marker.signature) && !marker.editPatch) {
@@ -164,6 +166,7 @@ async function repairOrGiveUp(
   order: Order,
   { problems, feedback }: Refusal,
 ): Promise<void> {
+  if (runs.isAbandoned(run.runId)) return restorePreviousVersion(order);
   const { appId, agentId, previous } = order;
   // Feedback on an update may be held back to spare the user's edits, but these were not installed.
   const op = run.op === 'update' ? 'debug' : run.op;

@@ -397,6 +397,24 @@ test('a new app whose repair cannot start is given up', async () => {
   expect(useBuildProgress.getState().sessions.kivoagent?.phase).toBe('error');
 });
 
+test('no repair follows a stop that comes while the app is being checked', async () => {
+  const api = desktopAPI() as DesktopApi;
+  const check = Promise.withResolvers<object>();
+  Object.assign(api, { appDeliveryCheck: () => check.promise });
+  onTestFinished(() => void Reflect.deleteProperty(api, 'appDeliveryCheck'));
+  await sendMessage('Make an app', main);
+  const ready = { type: 'delta', text: '<!--KIVO_APP_READY:{"appId":"app.h"}-->' };
+  emit(requests[0], ready, ended('Done'));
+  const phase = () => useBuildProgress.getState().sessions.kivoagent?.phase;
+  await vi.waitFor(() => expect(phase()).toBe('packaging'));
+  stopRun();
+  const defects = { isBroken: true, problems: ['It crashes'], feedback: 'Fix it' };
+  check.resolve({ ok: true, contentHash: '', violations: [], defects });
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(requests).toHaveLength(1);
+  expect([phase(), texts().at(-1)]).toEqual([undefined, 'assistant: Stopped']);
+});
+
 test('a failing app goes to the agent; a recovered app and the main chat do not', async () => {
   const lastError = { message: 'x is null', ts: '', signature: 'abc' };
   const snapshot = { lastCheckTs: '', errorCount1h: 3, errorCount24h: 4, crashCount: 0 };
