@@ -24,8 +24,8 @@ export const sessionTexts = defineTexts({
   noSessionFound: { en: 'No conversation has this in its title.', zh: '没有标题匹配的会话。' },
   leaveQuestion: { en: 'The agent is still working', zh: '智能体仍在工作' },
   leaveDetail: {
-    en: 'Its work ends when you leave, and messages that wait their turn are not sent. What it has written stays.',
-    zh: '离开会结束它的工作，排队中的消息不会再发送，已写出的内容会保留。',
+    en: 'Its work ends when you leave, and messages that wait their turn are not sent. The answer so far stays, but its changes to apps are undone.',
+    zh: '离开会结束它的工作，排队中的消息不会再发送。已有的回复会保留，但对应用的改动会撤销。',
   },
   leaveSession: { en: 'Stop and leave', zh: '停止并离开' },
   staySession: { en: 'Stay here', zh: '留在这里' },
