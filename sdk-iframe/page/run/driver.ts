@@ -172,9 +172,11 @@ async function joinRun(run: Run, job: Job): Promise<void> {
   const id = job.messages?.[0]?.id ?? createId('follow-up');
   keepForLater(job);
   setState(({ followUps }) => ({ followUps: [...followUps, { ...job, id }] }));
-  // Live input is text only, so attachments wait for the next run.
+  // Live input is text only, so attachments wait for the next run. But a planned run goes on only
+  // when it gets the answer to its question.
+  const isAwaited = job.earlierPaths !== undefined && !run.isOrchestrator;
   const isAccepted =
-    job.localPaths.length === 0 &&
+    (isAwaited || job.localPaths.length === 0) &&
     (await sendLiveInput(run.id, { prompt: job.prompt, clientInputId: id }));
   if (getState().run !== run) return;
   upsertNotice(queueNoticeId(run), t(isAccepted ? 'chat.inputAccepted' : 'chat.inputQueued'));
