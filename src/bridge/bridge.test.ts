@@ -215,6 +215,18 @@ test('an error is shown once per question, even when the next one fails the same
   expect(shown).toEqual(['user: One', 'assistant: <!--KIVOA', 'user: Two', 'assistant: <!--KIVOA']);
 });
 
+test('a message during a run leaves it on its model, and goes to the new one', async () => {
+  const start = vi.spyOn(desktopAPI() as DesktopApi, 'kivoagentStart');
+  onTestFinished(() => start.mockRestore());
+  await sendMessage('One', main);
+  bumpConfigVersion();
+  await sendMessage('Two', main);
+  expect(start, 'a start would end the run').not.toHaveBeenCalled();
+  emit(requests[0], ended('Done'));
+  await vi.waitFor(() => expect(requests[1]?.message).toBe('Two'));
+  expect(start).toHaveBeenCalledOnce();
+});
+
 test('late events of a stopped run change nothing', async () => {
   await sendMessage('One', main);
   emit(requests[0], { type: 'delta', text: 'Begin' });
