@@ -30,6 +30,10 @@ async function* run(request: RunRequest): AsyncGenerator<KivoAgentEvent> {
   yield { type: 'delta', text: 'Half' };
   if (message === 'stall') await new Promise((done) => signal?.addEventListener('abort', done));
   signal?.throwIfAborted();
+  if (message === 'replaced engine') {
+    yield { type: 'run_ended', reason: 'aborted', finalText: '' } as never;
+    return;
+  }
   const hasFailed = message === 'refuse';
   if (hasFailed) yield { type: 'error', error: 'bad key', recoveryHint: 'Fix it' } as never;
   yield {
@@ -110,14 +114,16 @@ test('a failure, an empty answer and a silent run are all reported in the chat',
   wechat.fail('sendmessage');
   for (const text of ['unsent', 'throw', 'refuse', '<!--KIVOAGENT_FILE:{}-->'])
     wechat.deliver(text);
+  wechat.deliver('replaced engine');
   const replies = ['[error] system busy', '[error] no model', 'refuse\n\n[error] bad key\nFix it'];
-  await untilShown(...replies, '(empty answer)');
+  await untilShown(...replies, '(empty answer)', 'Cancelled');
   idleTimeoutMs = 20;
   expect(supervisor.start()).toMatchObject({ skipped: 'already-running' });
   wechat.deliver('stall');
   await untilShown(
     ...replies,
     '(empty answer)',
+    'Cancelled',
     'Half\n\n(The task did not respond for long and was stopped.)',
   );
 });

@@ -200,7 +200,12 @@ export class WechatSupervisor {
   async #answer(message: WechatInboundMessage, signal: AbortSignal): Promise<void> {
     const session = this.#session;
     const answer = session && (await runAgent(session.context, message, signal));
-    if (!session || answer === undefined) return;
+    if (!session) return;
+    if (answer === undefined) {
+      // Not by us: a change of the model route, for one, ends every run.
+      if (!signal.aborted) void sayCancelled(session, message);
+      return;
+    }
     // A sleep or stop that comes while the answer is being sent cancels nothing any more.
     session.openMessages.delete(message);
     const recipient = { ...senderOf(session, message), outlivesOutages: true };
