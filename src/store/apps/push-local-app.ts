@@ -20,26 +20,27 @@ export type PackageRecord = Pick<KivoAppPackage, 'manifest'> & Partial<KivoAppPa
 
 let lastPushTime = 0;
 
-/** The entry is listed at once. The promise settles when its files have been written or read. */
+/** Lists the app once its files are there, and rejects if they can't be written. */
 export async function pushLocalApp(record: PackageRecord): Promise<void> {
   const appId = record.manifest.id;
   if (!appId) return console.warn('[app-store] pushLocalApp: missing manifest.id');
-  const store = useAppStore.getState();
-  const previous = store.getApp(appId);
+  const previous = useAppStore.getState().getApp(appId);
   const app = buildEntry(record, previous);
   const warnings = record.setup ? validatePackageSetup(record.setup, record.html) : [];
   if (warnings.length > 0) {
     console.warn(`[app-store] Setup v2 validation warnings for ${appId}:`, warnings);
   }
+  if (record.html) await writeFiles(record, record.html, app.package.meta);
 
   tombstones.delete(appId);
+  const store = useAppStore.getState();
   useAppStore.setState({ apps: upsertApp(store.apps, app) });
   store.removePendingApp(appId);
   if (previous) store.addUpdateBadge(appId);
   else store.addNewBadge(appId);
   useBuildProgress.getState().setDone('kivoagent', appId);
   console.log(`[app-store] pushLocalApp: ${appId} (${appNameOf(app, 'en')})`);
-  await (record.html ? writeFiles(record, record.html, app.package.meta) : loadPage(app));
+  if (!record.html) await loadPage(app);
 }
 
 function buildEntry(record: PackageRecord, previous: KivoAppEntry | undefined): KivoAppEntry {
@@ -68,7 +69,8 @@ async function writeFiles(record: PackageRecord, html: string, meta: unknown): P
     kivoJson,
     setup && toJsonFile(setup),
   );
-  await failureOf(`pushLocalApp: writing the files of ${manifest.id}`, writing);
+  const error = await failureOf(`pushLocalApp: writing the files of ${manifest.id}`, writing);
+  if (error) throw new Error(error);
 }
 
 async function loadPage(app: KivoAppEntry): Promise<void> {
