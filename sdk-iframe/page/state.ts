@@ -1,6 +1,7 @@
 // Everything that the chat page knows. Modules change it, and rendering follows by itself.
 import { create } from 'zustand';
 import type { PickedDirectory } from '../../contracts/authoring/page-messages.ts';
+import type { RunEvent } from '../../contracts/authoring/run-events.ts';
 import type { RuntimeMode } from '../../contracts/authoring/run-record.ts';
 import {
   DEFAULT_CLI_ID,
@@ -36,6 +37,7 @@ export interface Run {
   readonly controller: AbortController;
   /** The last event that is in the transcript. Never the end event, which a resume must get again. */
   lastSeq: number;
+  lastEvent?: RunEvent;
   /** An orchestrator run ends only with `cli_done`, and shows no done card. */
   isOrchestrator: boolean;
   hasAnnouncedPreview: boolean;

@@ -31,6 +31,8 @@ function fakeServer() {
     /** It takes requests, and never answers. */
     isSilent: false,
     takesInput: false,
+    /** The run is over, and its events have all been sent. */
+    hasEnded: false,
     starts: [] as RunRequest[],
     inputs: [] as string[],
     paths: [] as string[],
@@ -59,6 +61,7 @@ function fakeServer() {
       seq = 0;
       return new Response(new ReadableStream({ start: (one) => (server.stream = one) }));
     }
+    if (server.hasEnded && path.includes('/events?')) return new Response('');
     if (!path.endsWith('/input') || !server.takesInput) return Response.json({}, { status: 404 });
     server.inputs.push(request.prompt);
     return Response.json({ ok: true });
@@ -366,6 +369,16 @@ test('the page gives up on a dead server after 61 failures, and tells the host',
   await pass(1000);
   expect(page.items()).toEqual(['把标题改成红色', expect.stringContaining('出了点问题')]);
   expect(page.ends()).toEqual(['error']);
+});
+
+test('a connection that breaks right after the last error does not keep the run open', async () => {
+  const page = await openPage();
+  await page.send('把标题改成红色');
+  await page.server.emit({ event: 'error', data: { message: '没有方案', recoverable: true } });
+  page.server.hasEnded = true;
+  page.server.stream?.error(new Error('lost'));
+  await pass(5000);
+  expect([page.items().at(-1), page.ends()]).toEqual(['没有方案', ['error']]);
 });
 
 test('in a run with a ledger, older cards fold, silence is named and the done card waits', async () => {

@@ -64,10 +64,9 @@ async function read(run: Run, open: Promise<AsyncIterable<RunEvent>>): Promise<R
   try {
     const events = await open;
     replaceItem(reconnectNoticeId(run));
-    let last: RunEvent | undefined;
     for await (const event of events) {
       if (signal.aborted) break;
-      last = event;
+      run.lastEvent = event;
       if (event.data.sseSeq <= run.lastSeq) continue;
       const end = applyRunEvent(run, event);
       markChanged();
@@ -75,7 +74,8 @@ async function read(run: Run, open: Promise<AsyncIterable<RunEvent>>): Promise<R
       run.lastSeq = event.data.sseSeq ?? run.lastSeq;
     }
     if (signal.aborted) return { end: stopped };
-    // A planned run closes its stream after a recoverable error.
+    // A planned run closes its stream after a recoverable error, which an earlier read may have had.
+    const last = run.lastEvent;
     if (last?.event !== 'error') return {};
     return { end: { kind: 'failed', message: formatRunErrorMessage(last.data) } };
   } catch (error) {
