@@ -346,6 +346,15 @@ describe("the source's app id", () => {
     expect(Object.keys(subscriptions.list())).toEqual([appId]);
   });
 
+  test('does not take an app away from the data that it has saved', async () => {
+    const { release } = await startGitHub();
+    await importApp({ update_source: githubSource });
+    release('1.1.0', { id: 'com.ada.notes' });
+    const [update] = await poll();
+    expect(await call('install', { update })).toMatchObject({ ok: true, app_id: appId });
+    expect([pageOf('main'), await poll()]).toEqual(['v1.1.0', []]);
+  });
+
   test('is ignored by an app that was installed beside another of that id', async () => {
     await importApp({});
     const release = await sources['the marketplace']();

@@ -4,7 +4,7 @@ import { readFile, rm } from 'node:fs/promises';
 import type { InstallResult } from '../../contracts/install/records.ts';
 import type { InstallUpdateResult, UpdateSource } from '../../contracts/install/update-state.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
+import { isReverseDnsAppId, normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
 import { looseVersionGt } from '../../contracts/package/loose-version.ts';
 import { peekManifestJson } from '../../contracts/package/zip/unpack.ts';
 import { isCoexistingId } from '../../contracts/publish/install-decision.ts';
@@ -28,7 +28,7 @@ import {
 
 interface InstallParams {
   app_id: string;
-  /** The id that the source declares. The app moves to it, for example from a legacy short id. */
+  /** The id that the source declares. An app with a legacy short id moves to it. */
   remote_app_id?: string | undefined;
   /** A URL, or a file path for a directory source. */
   download_url: string;
@@ -115,7 +115,8 @@ function chooseTargetId({ app_id, remote_app_id }: InstallParams): string {
   if (existsSync(getAppContainerDir(id))) {
     throw new Error(`the update names the id of another installed app: ${id}`);
   }
-  return id;
+  // What an app has saved stays under its id, so under another it would start anew, beside the old one.
+  return isReverseDnsAppId(app_id) ? app_id : id;
 }
 
 /** The update is committed by now, so none of these steps may report a failure. */
