@@ -61,8 +61,7 @@ export class RunDispatcher {
       addNotice(agentId, t('bridge.engineMissing'));
       return { queued: false, isRefused: true };
     }
-    // A changed route replaces the engine, which would end the run in progress.
-    if (!get().sending && !(await ensureEngine())) {
+    if (!(await ensureEngine())) {
       addNotice(agentId, errorMarker({ ...startFailure(), appId: appId || MAIN_CHAT_APP_ID }));
       return { queued: false, isRefused: true };
     }

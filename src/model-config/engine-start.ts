@@ -53,7 +53,9 @@ export async function startEngine(): Promise<boolean> {
 /** Starts the engine unless it already runs on the current route. False when it can't start. */
 export async function ensureEngine(): Promise<boolean> {
   if (isEngineReady()) return true;
-  const { _configVersion, _engineConfigVersion } = get();
+  const { _configVersion, _engineConfigVersion, sending, engineStatus } = get();
+  // A changed route replaces the engine, which would end the run in progress.
+  if (sending && engineStatus === 'running') return true;
   if (_configVersion !== _engineConfigVersion) {
     console.log(
       `[KivoAgent:dispatchRun] config stale (v${_engineConfigVersion} → v${_configVersion}), restarting engine`,

@@ -52,11 +52,13 @@ export function AppAgentPanel({ app, isCollapsed, takesFocus, onCollapse }: AppA
 function ModelNotice() {
   const t = useT();
   const configVersion = useKivoAgentBridge((state) => state._configVersion);
+  // A new model has to wait for the end of the chat's run.
+  const isChatRunning = useKivoAgentBridge((state) => state.sending);
   const hasNoModel = useKivoAgentBridge(
     ({ engineUiState }) => engineUiState === 'no-config' || engineUiState === 'no-apikey',
   );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new version is the trigger
-  useEffect(() => void ensureEngine(), [configVersion]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: their changes are the trigger
+  useEffect(() => void ensureEngine(), [configVersion, isChatRunning]);
   if (!hasNoModel) return null;
   return (
     <p className="flex items-center justify-between gap-2 px-3.5 pb-2.5 text-[13px] text-muted">
