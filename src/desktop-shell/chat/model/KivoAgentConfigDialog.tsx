@@ -3,7 +3,7 @@ import { Button, Dialog, Input, Spinner, TabPanel, Tabs } from '@kivostrell/ui';
 import { Check } from 'lucide-react';
 import { useEffect, useEffectEvent, useId, useState } from 'react';
 import { messageOf } from '../../../../contracts/message-of.ts';
-import { startEngine } from '../../../model-config/engine-start.ts';
+import { ensureEngine } from '../../../model-config/engine-start.ts';
 import { saveQuickRoute } from '../../../model-config/quick-config.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../../store/chat/message.ts';
@@ -38,7 +38,7 @@ export default function KivoAgentConfigDialog({ onClose }: { onClose(): void }) 
     try {
       await saveQuickRoute(config.route);
       setStatus('saved');
-      void startEngine().then((hasStarted) => hasStarted && confirmInChat());
+      void ensureEngine().then((hasStarted) => hasStarted && confirmInChat());
     } catch (failure) {
       setStatus('idle');
       setError(messageOf(failure));
