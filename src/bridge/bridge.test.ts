@@ -6,6 +6,7 @@ import type { DesktopApi } from '../../contracts/ipc/desktop-api.ts';
 import type { KivoAgentRunRequest, RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import type { HealthChangeEvent } from '../../contracts/log-events.ts';
 import { desktopAPI } from '../desktop-api.ts';
+import { mayLeaveSession, useLeaveConfirmation } from '../desktop-shell/sessions/change-session.ts';
 import { startEngine } from '../model-config/engine-start.ts';
 import { setBeingCreated } from '../store/authoring/creations.ts';
 import { bumpConfigVersion, useKivoAgentBridge } from '../store/bridge-store.ts';
@@ -225,6 +226,19 @@ test('a message during a run leaves it on its model, and goes to the new one', a
   emit(requests[0], ended('Done'));
   await vi.waitFor(() => expect(requests[1]?.message).toBe('Two'));
   expect(start).toHaveBeenCalledOnce();
+});
+
+test('a message that waits for another chat is not sent to the next conversation', async () => {
+  const edit = `edit:app.e:${main}`;
+  await sendMessage('Make it red', edit, 'app.e');
+  await sendMessage('Hi', main);
+  const isLeaving = mayLeaveSession();
+  useLeaveConfirmation.getState().answer?.(true);
+  expect(await isLeaving).toBe(true);
+  expect(texts()).toEqual(['user: Hi']);
+  emit(requests[0], ended('Red'));
+  await vi.waitFor(() => expect(runs.current).toBeNull());
+  expect([requests.length, texts(edit).at(-1)]).toEqual([1, 'assistant: Red']);
 });
 
 test('late events of a stopped run change nothing', async () => {

@@ -104,6 +104,17 @@ export class RunDispatcher {
     useUIStore.getState().clearActiveGate();
   }
 
+  /** Whether messages of this chat wait for the end of another chat's run. */
+  isWaiting(agentId: string): boolean {
+    return this.queue.some((run) => run.agentId === agentId);
+  }
+
+  dropWaiting(agentId: string): void {
+    const dropped = this.queue.filter((run) => run.agentId === agentId);
+    this.queue = this.queue.filter((run) => run.agentId !== agentId);
+    dropped.forEach(removeQueueNotice);
+  }
+
   /** Ends the current run and starts a repair or else a queued run. True when one follows. */
   finish(): boolean {
     this.clearCurrent();

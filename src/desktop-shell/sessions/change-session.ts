@@ -2,7 +2,7 @@
 // first.
 import { create } from 'zustand';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
-import { resetConversationState, sendAbort } from '../../bridge/run-dispatch.ts';
+import { resetConversationState, runs, sendAbort } from '../../bridge/run-dispatch.ts';
 import { ensureEngine } from '../../model-config/engine-start.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
@@ -20,14 +20,21 @@ export const useLeaveConfirmation = create<LeaveConfirmation>(() => ({ answer: n
 
 /** False when the user chooses to let the agent keep working. */
 export async function mayLeaveSession(): Promise<boolean> {
-  if (!isMainChatAnswering()) return true;
+  // A message that waits would be sent to the next conversation.
+  if (!isMainChatAnswering() && !runs.isWaiting(MAIN_CHAT_BUCKET)) return true;
   useLeaveConfirmation.getState().answer?.(false);
   const mayLeave = await new Promise<boolean>((answer) =>
     useLeaveConfirmation.setState({ answer }),
   );
   useLeaveConfirmation.setState({ answer: null });
-  if (mayLeave) sendAbort();
+  if (mayLeave) stopMainChat();
   return mayLeave;
+}
+
+/** Another chat's run goes on. */
+function stopMainChat(): void {
+  if (isMainChatAnswering()) sendAbort();
+  else runs.dropWaiting(MAIN_CHAT_BUCKET);
 }
 
 /** The new session's id, or null when it could not be created. */
@@ -76,7 +83,7 @@ export async function removeSession(
   const isCurrent = sessionId === activeSessionId;
   if (isCurrent) {
     // The deletion was already confirmed, so abort the run without asking again.
-    if (how === 'deleteSession' && isMainChatAnswering()) sendAbort();
+    if (how === 'deleteSession') stopMainChat();
     else if (!(await mayLeaveSession())) return;
     resetConversationState();
   }
