@@ -31,11 +31,14 @@ function makeHost(making: (model: string) => Promise<void> | void = () => {}) {
 test('a start keeps the engine on the same route and replaces it on another', async () => {
   const { host, log } = makeHost();
   await Promise.all([host.start(route('a')), host.start(route('a'))]);
-  await host.start(route('b'));
+  const replaced = host.start(route('b'));
+  expect((await host.findEngine())?.getConfig().model).toBe('b');
+  await replaced;
   host.pushStatus();
   host.engine?.setConfig({ model: 'c' });
   await host.start(route('b'));
   await host.dispose();
+  expect(await host.findEngine()).toBeUndefined();
   expect(log).toEqual([
     ...['make a', 'ready', 'ready'],
     ...['end a', 'make b', 'ready'],

@@ -84,6 +84,11 @@ export class EngineHost {
     return this.#engine ? Promise.resolve(this.#engine) : this.#nextChange();
   }
 
+  /** Waits only while the engine is being replaced. Rejects if that fails. */
+  findEngine(): Promise<KivoAgentEngine | undefined> {
+    return this.#isChanging ? this.#nextChange() : Promise.resolve(this.#engine);
+  }
+
   /** Disposes the engine; a later start creates a new one. */
   async dispose(): Promise<void> {
     if (this.#isChanging) throw new Error('engine lifecycle in progress');

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { KivoAgentEvent, RunRequest } from '@kivostrell/kivoagent';
-import { requireEngine } from '../engine-bridge/engine-bridge.ts';
+import { getEngineHost, requireEngine } from '../engine-bridge/engine-bridge.ts';
 import { getKivoAgentWorkspaceDir, getRunDir } from '../engine-bridge/engine-folders.ts';
 import { recordRunEndedToLedger } from '../engine-bridge/runs/run-ledger.ts';
 import { wrapEngineForChatScope } from '../engine-bridge/runs/run-scope.ts';
@@ -46,8 +46,10 @@ async function* runForIm(request: RunRequest): AsyncGenerator<KivoAgentEvent> {
   await mkdir(request.appDir, { recursive: true });
   // Holds the run's programs. These runs cannot change apps, so no app has to abort them.
   const work = new WritingRun(randomUUID(), new AbortController());
-  // Look the engine up for each run: a change of the model route replaces it.
-  const events = wrapEngineForChatScope(requireEngine(NO_ENGINE), work).run({
+  // Look the engine up for each run: a change of the model route replaces it, which takes a moment.
+  const engine = await getEngineHost().findEngine();
+  if (!engine) throw new Error(NO_ENGINE);
+  const events = wrapEngineForChatScope(engine, work).run({
     ...request,
     appAgentInstructions: paragraphs(IM_INSTRUCTIONS, request.appAgentInstructions),
   });
