@@ -389,11 +389,6 @@ class Engine implements KivoAgentEngine {
 
   /** The prompt comes from the app, so it runs with the restricted tools of `app-chat`. */
   async #runJob({ appId, prompt, context, preauth }: DueJob) {
-    const preauthorizedTools: string[] = [];
-    for (const fingerprint of preauth) {
-      const isUnchanged = await this.#host.isPreauthorized?.(appId, fingerprint);
-      if (isUnchanged) preauthorizedTools.push(fingerprint.tool_name);
-    }
     const request: RunRequest = {
       message: prompt,
       appId,
@@ -401,7 +396,12 @@ class Engine implements KivoAgentEngine {
       appDir: this.#host.memoryDir,
       workspaceDir: this.#host.memoryDir,
       runContext: { source: 'schedule' },
-      preauthorizedTools,
+      // Asked for each call: the app may be updated during the run.
+      isPreauthorized: async (toolName) => {
+        const own = preauth.filter(({ tool_name }) => tool_name === toolName);
+        const checks = own.map((fingerprint) => this.#host.isPreauthorized?.(appId, fingerprint));
+        return (await Promise.all(checks)).includes(true);
+      },
       ...(context !== undefined && { appData: { context } }),
     };
     let failure = '';

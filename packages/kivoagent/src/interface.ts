@@ -74,10 +74,10 @@ export interface RunRequest {
   /** Nobody follows the run, so it gets no tools that ask a question. */
   isUnattended?: boolean;
   /**
-   * For scheduled runs, which cannot ask for approval: the app tools that may write. The others may
-   * only read.
+   * For scheduled runs, which cannot ask for approval: whether this tool of the app may write now. The
+   * others may only read.
    */
-  preauthorizedTools?: string[];
+  isPreauthorized?: (toolName: string) => Promise<boolean>;
   signal?: AbortSignal;
 }
 

@@ -36,10 +36,7 @@ export class InstalledAppTools {
     ];
   }
 
-  /**
-   * Lists the tools of all apps, or of one app. They are fetched for each run: an update that turns
-   * a tool from reading to writing is not announced.
-   */
+  /** Lists the tools of all apps, or of one app. */
   async list(appId?: string): Promise<EngineTool[]> {
     const appIds = [...this.#appIds].filter((id) => id === (appId ?? id));
     const tools = (await Promise.all(appIds.map((id) => this.#fetch(id)))).flat();
@@ -50,7 +47,7 @@ export class InstalledAppTools {
         inputSchema: toObjectSchema(tool.input_schema),
       },
       phase: 'executing',
-      run: (input, call) => this.#call(tool, input, call),
+      run: async (input, call) => this.#call(await this.#refresh(tool), input, call),
     }));
   }
 
@@ -65,13 +62,21 @@ export class InstalledAppTools {
     return (reply?.tools ?? []).map((tool) => ({ ...tool, appId }));
   }
 
+  /** An update during the run may have turned a reading tool into a writing one. */
+  async #refresh(tool: AppTool): Promise<AppTool> {
+    const tools = await this.#fetch(tool.appId);
+    const kind = tools.find(({ tool_name }) => tool_name === tool.tool_name)?.kind ?? 'write';
+    return { ...tool, kind };
+  }
+
   async #call(tool: AppTool, input: unknown, call: ToolCall): Promise<ToolReply> {
     const refusal = await this.#findRefusal(tool, input, call);
     if (refusal) return failed(refusal);
     const response = await this.#invoke(tool, input, call);
-    return response.state === 'recovering'
-      ? this.#recover(tool, input, call, response)
-      : readResponse(response);
+    if (response.state === 'recovering') return this.#recover(tool, input, call, response);
+    const { code = 0, message } = response.error ?? {};
+    const isLost = unansweredCodes.includes(code) && tool.kind !== 'read';
+    return isLost ? failed(`${message}.${repeatAdvice}`) : readResponse(response);
   }
 
   async #invoke(tool: AppTool, args: unknown, { signal }: ToolCall): Promise<InvokeResponse> {
@@ -117,8 +122,7 @@ export class InstalledAppTools {
     // Under a new invoke id: the old one keeps answering "recovering".
     if (isReady && isRead) return readResponse(await this.#invoke(tool, input, call));
     const outcome = isReady ? 'It is running again.' : 'It could not be started again.';
-    const advice = isRead ? '' : ' The call may have taken effect: check before you repeat it.';
-    return failed(`${crashNotice} ${outcome}${advice}`);
+    return failed(`${crashNotice} ${outcome}${isRead ? '' : repeatAdvice}`);
   }
 
   /**
@@ -128,9 +132,9 @@ export class InstalledAppTools {
     const kind = tool.kind ?? 'write';
     if (kind === 'read') return undefined;
     const handle = this.#host.inlineConfirmHandle;
-    const { canConfirm, op, preauthorizedTools } = call.request;
-    if (preauthorizedTools) {
-      if (preauthorizedTools.includes(tool.tool_name)) return undefined;
+    const { canConfirm, op, isPreauthorized } = call.request;
+    if (isPreauthorized) {
+      if (await isPreauthorized(tool.tool_name)) return undefined;
       return `MCP error -32004: ${tool.tool_name} is not pre-authorized for this schedule, or has changed since.`;
     }
     const isSeen = canConfirm || op === 'app-chat';
@@ -157,6 +161,9 @@ export class InstalledAppTools {
 }
 
 const crashNotice = "The app's server crashed during this call.";
+const repeatAdvice = ' The call may have taken effect: check before you repeat it.';
+/** The host's own codes, for a call that was not answered. All others come from the app. */
+const unansweredCodes = [-33001, -33002];
 
 function readResponse({ state, result, error }: InvokeResponse): ToolReply {
   if (state === 'ok') return readAppResult(result);
