@@ -241,6 +241,15 @@ test('a message that waits for another chat is not sent to the next conversation
   expect([requests.length, texts(edit).at(-1)]).toEqual([1, 'assistant: Red']);
 });
 
+test('the offer to resume a run ends with its conversation', async () => {
+  await sendMessage('Hi', main);
+  emit(requests[0], ended('', { reason: 'aborted', resumable: true }));
+  const gate = () => useUIStore.getState().activeGate?.id;
+  await vi.waitFor(() => expect(gate()).toBe('resume-main-chat'));
+  runs.resetConversation();
+  expect(gate()).toBeUndefined();
+});
+
 test('late events of a stopped run change nothing', async () => {
   await sendMessage('One', main);
   emit(requests[0], { type: 'delta', text: 'Begin' });

@@ -142,6 +142,9 @@ export class RunDispatcher {
       estimatedCostUsd: 0,
       contextPct: 0,
     });
+    // Its answer would go to the next conversation.
+    const { activeGate, clearActiveGate } = useUIStore.getState();
+    if (activeGate?.meta?.agentId === MAIN_CHAT_BUCKET) clearActiveGate();
   }
 
   pauseForUser(appId: string): void {
