@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -217,6 +217,14 @@ test('a single-file package is imported with its setup, opens, and runs again af
     await running.waitFor({ state: 'detached' });
     await expect.poll(() => page.isClosed()).toBe(true);
   }
+
+  // The user sees the stable copy, and a package goes into the other one.
+  cpSync(appFile('weather', 'branch'), appFile('weather', 'main'), { recursive: true });
+  await row('Weather').click();
+  await (await findAppPage(desktop, 'app.local.weather')).getByText('Oslo').waitFor();
+  await pick('<h1>Rain in {{CITY}}</h1>');
+  const updated = await findAppPage(desktop, 'app.local.weather');
+  await updated.getByText('Rain in Oslo').waitFor();
 });
 
 test('an app that is not running yet opens in a window of its own', async () => {

@@ -77,13 +77,9 @@ async function whilePending<T>(appId: string, peek: PackagePeek, install: T): Pr
 
 async function showInstalledApp(appId: string, peek: PackagePeek, previous?: KivoAppPackage) {
   const op = previous ? 'update' : 'create';
-  // The package went into the branch copy, and the user may be viewing the main one.
-  await desktopAPI()?.appBranch?.switchMode?.(appId, 'branch');
+  await switchToBranch(appId);
   await useAppStore.getState().refreshAppFromDisk(appId);
-  if (previous) {
-    const modes = { installMode: 'branch', activeMode: 'branch' } as const;
-    dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, appId, { op, ...modes });
-  }
+  if (previous) announceUpdate(appId);
   useUIStore.getState().selectKivo(appId);
   notifyAndRefresh(appId, op, peek.manifest.name ?? appId, {
     previousHtml: previous?.html,
@@ -92,6 +88,16 @@ async function showInstalledApp(appId: string, peek: PackagePeek, previous?: Kiv
     agentId: MAIN_CHAT_BUCKET,
     isImport: true,
   });
+}
+
+/** Packages go into the branch copy, and the user may be viewing the main one. */
+async function switchToBranch(appId: string): Promise<void> {
+  await desktopAPI()?.appBranch?.switchMode?.(appId, 'branch');
+}
+
+function announceUpdate(appId: string): void {
+  const modes = { installMode: 'branch', activeMode: 'branch' } as const;
+  dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, appId, { op: 'update', ...modes });
 }
 
 /** The single-file JSON package of older versions. */
@@ -108,8 +114,11 @@ async function importLegacyBundle(bytes: Uint8Array): Promise<string | undefined
   if (!(await requestInstall(bundle))) {
     throw new Error(t('install.legacyRefused'));
   }
-  await recordApprovals(bundle.manifest.id, peek).catch(console.warn);
-  return bundle.manifest.id;
+  const { id } = bundle.manifest;
+  await switchToBranch(id);
+  if (peek.replaces) announceUpdate(id);
+  await recordApprovals(id, peek).catch(console.warn);
+  return id;
 }
 
 async function peekLegacyBundle(
