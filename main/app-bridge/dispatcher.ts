@@ -24,10 +24,13 @@ const actionsThatPopUp = ['fs.pick', 'fs.bookmark.pick', 'notification.show', 'a
 const actionsThatStore = /^(?:(?:host\.)?storage|db)\.(?:set|remove|exec)$|^fs\.appWrite$/;
 /** The bridge script paces an app's calls; only slow ones can pile up this far. */
 const maxUnansweredCalls = 1024;
+/** Apps make many short calls, also while nobody uses them. */
+const slowCallMs = 1000;
 
 export class BridgeDispatcher {
   readonly #actions: ReadonlyMap<string, ServedAction>;
-  readonly #unanswered = new Map<string, number>();
+  /** When the calls under way began, by app. */
+  readonly #unanswered = new Map<string, number[]>();
   /** A trace is a synchronous write to the app's log. */
   readonly #traces = new RateLimit(20, 1000);
 
@@ -46,10 +49,13 @@ export class BridgeDispatcher {
       return errorReply(new BridgeError('UNKNOWN_ACTION', `Unknown ${kind}: ${action}`), action);
     }
 
-    const unanswered = this.#count(appId, 1);
+    const startedAt = performance.now();
+    const unanswered = this.#unanswered.get(appId) ?? [];
+    this.#unanswered.set(appId, unanswered);
+    unanswered.push(startedAt);
     const noteEnd = noteCall(appId, action, payload);
     try {
-      if (unanswered > maxUnansweredCalls) {
+      if (unanswered.length > maxUnansweredCalls) {
         throw new BridgeError('RATE_LIMITED', 'Too many calls are waiting for their reply');
       }
       const reply = await serve({ appId, frame, action, served }, payload);
@@ -64,14 +70,14 @@ export class BridgeDispatcher {
       this.#trace(appId, action, served, payload, reply);
       return reply;
     } finally {
-      this.#count(appId, -1);
+      unanswered.splice(unanswered.indexOf(startedAt), 1);
     }
   }
 
-  #count(appId: string, change: number): number {
-    const count = (this.#unanswered.get(appId) ?? 0) + change;
-    this.#unanswered.set(appId, count);
-    return count;
+  /** Whether a page of the app waits for something that takes time, such as an answer of the model. */
+  isWorkingFor(appId: string): boolean {
+    const isSlow = (startedAt: number) => performance.now() - startedAt > slowCallMs;
+    return this.#unanswered.get(appId)?.some(isSlow) ?? false;
   }
 
   #trace(

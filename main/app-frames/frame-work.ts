@@ -1,5 +1,6 @@
 // Background work of framed apps. It outlasts the user's leaving, as it does in a view.
 import { setTimeout as sleep } from 'node:timers/promises';
+import { isWorkingForApp } from '../app-bridge/entry.ts';
 import { type FramedPage, findFramedPage, reloadFramedPage } from '../app-views/framed-pages.ts';
 import { processesByApp } from '../host-process/open-apps.ts';
 import { hasRunningCalls } from '../mcp-proxy/page-activity.ts';
@@ -24,5 +25,10 @@ export async function replaceBothPages({ appId, isAlive }: FramedPage): Promise<
 function isAtWork(appId: string): boolean {
   const page = findFramedPage(appId);
   if (!page) return false;
-  return hasRunningCalls(page) || isWorkingOnWake(appId) || !!processesByApp.get(appId)?.isBusy;
+  return (
+    hasRunningCalls(page) ||
+    isWorkingForApp(appId) ||
+    isWorkingOnWake(appId) ||
+    !!processesByApp.get(appId)?.isBusy
+  );
 }

@@ -27,6 +27,7 @@ import { logDiagnostic } from './journal.ts';
 import { Hibernation } from './lifecycle/hibernation.ts';
 import { keepThumbnail } from './lifecycle/keep-thumbnail.ts';
 import { AppLoader, type LoadRequest } from './loading/loader.ts';
+import { noteMediaGrant, watchMediaUse } from './media-use.ts';
 import { deliverContextOnLoad } from './page/page-context.ts';
 import { captureConsole, guardNavigation } from './page/page-events.ts';
 import { buildApplyThemeScript } from './page/page-scripts.ts';
@@ -78,9 +79,11 @@ export class KivoAppViewManager {
       if (!isSamePage) this.surfaces.setOverlays(false, []);
     });
     window.once('closed', () => this.destroyAll());
-    getDesktop().defaultSession.handlePermissions((request) =>
-      isPermitted(request, this.findByWebContentsId(request.page.id)),
-    );
+    getDesktop().defaultSession.handlePermissions((request) => {
+      const isAllowed = isPermitted(request, this.findByWebContentsId(request.page.id));
+      if (isAllowed && request.permission === 'media') noteMediaGrant(request.page);
+      return isAllowed;
+    });
   }
 
   getViewEntry(appId: string): AppViewEntry | undefined {
@@ -244,6 +247,7 @@ export class KivoAppViewManager {
       noteLoads(entry),
       watchForLoss(this, entry),
       watchForEmptyPage(this, entry),
+      watchMediaUse(entry),
       this.paint.monitor(entry),
       this.hibernation.startLifecycleMonitor(),
     );

@@ -1,6 +1,10 @@
+import { once } from 'node:events';
 import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { findBrowser } from '@kivostrell/desktop-runtime/browser/find-browser';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AppSurfaceState } from '../../contracts/ipc/app-view.ts';
 import { openApp, writeApp } from '../app-views.ts';
@@ -16,14 +20,23 @@ const fakeFreeMemory = `import os from 'node:os';
   os.freemem = () => os.totalmem() * (existsSync(${JSON.stringify(shortageFile)}) ? 0.05 : 0.5);
   syncBuiltinESMExports();`;
 const counter = '<body style="background: teal"><button onclick="this.textContent++">0</button>';
+/** Never answers. */
+const silentServer = createServer(() => {});
 let desktop: OpenDesktop;
 
 beforeAll(async () => {
   const NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(fakeFreeMemory)}`;
-  const env = { NODE_OPTIONS, WCV_SPIKE: '1' };
+  const browser = join(home, 'browser');
+  const withMicrophone = `exec "${findBrowser()}" --use-fake-device-for-media-stream "$@"`;
+  writeFileSync(browser, `#!/bin/sh\n${withMicrophone}`, { mode: 0o755 });
+  const env = { NODE_OPTIONS, WCV_SPIKE: '1', KIVOSTRELL_BROWSER: browser };
+  await once(silentServer.listen(0, '127.0.0.1'), 'listening');
   desktop = await openDesktop({ home, env, flags: { SILENT_COMPILE_LOOP: true } });
 });
-afterAll(() => desktop.close());
+afterAll(async () => {
+  silentServer.close().closeAllConnections();
+  await desktop.close();
+});
 
 const kindOf = async (appId: string) =>
   ((await desktop.call('appViewGetSurfaceState', appId)) as AppSurfaceState).location.kind;
@@ -42,8 +55,23 @@ test('above the budget the view hidden longest is hibernated, and keeps its thum
   for (const appId of appIds) await desktop.call('appViewDestroy', appId);
 });
 
-test('when memory runs short a hidden app gives its share back, but no typed text, and the shown one runs on', async () => {
+/** Opens an app that goes on with this after a click. */
+async function openWorkingApp(appId: string, work: string, capabilities: string[]) {
+  const button = `<button onclick="${work}">Start</button>`;
+  writeApp(desktop, appId, { 'index.html': button }, { capabilities });
+  await (await openApp(desktop, appId)).getByRole('button').click();
+}
+
+test('when memory runs short a hidden app gives its share back, but no typed text, and those at work run on', async () => {
   const [hog, shown] = ['app.local.hog', 'app.local.shown'];
+  const { port } = silentServer.address() as AddressInfo;
+  const record = 'navigator.mediaDevices.getUserMedia({ audio: true })';
+  const play =
+    'o = new OscillatorNode(c = new AudioContext()); o.connect(c.destination); o.start()';
+  const ask = `kivostrell.invoke('fetch', { url: 'http://127.0.0.1:${port}' })`;
+  await openWorkingApp('app.local.recorder', record, ['microphone']);
+  await openWorkingApp('app.local.player', play, []);
+  await openWorkingApp('app.local.asking', ask, ['network', 'local_network']);
   const info = { name: 'info', kind: 'read', mcp_instruction: 'Tells about the server.' };
   const page = '<textarea></textarea><script>var kept = new Uint8Array(3e8).fill(1)</script>';
   await installApp(desktop, {
@@ -62,6 +90,9 @@ test('when memory runs short a hidden app gives its share back, but no typed tex
   writeFileSync(shortageFile, '');
   await expect.poll(() => kindOf(hog)).toBe('hibernated');
   await expect.poll(() => hogPage.isClosed()).toBe(true);
+  for (const appId of ['app.local.recorder', 'app.local.player', 'app.local.asking']) {
+    expect(await kindOf(appId), appId).toBe('suspended');
+  }
   await button.click();
   expect(await button.textContent()).toBe('2');
   await expect

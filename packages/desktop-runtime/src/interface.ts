@@ -482,6 +482,8 @@ export interface Page extends Listens<PageEvents> {
   readonly zoomFactor: number;
   setZoomFactor(factor: number): Promise<void>;
   setMuted(isMuted: boolean): void;
+  /** Whether it is playing sound, muted or not. */
+  readonly isAudible: boolean;
   /** Whether the keyboard is in one of its frames. */
   readonly hasFocus: boolean;
   focus(): void;

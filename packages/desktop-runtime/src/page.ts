@@ -89,6 +89,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   readonly token = randomBytes(18).toString('base64url');
   isDestroyed = false;
   isDevToolsOpen = false;
+  isAudible = false;
   title = '';
   zoomFactor = 1;
   /** Resolves when the page no longer needs the window that it is leaving. */
@@ -622,6 +623,8 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       this.emit('close-requested', undefined);
     } else if (notice.type === 'started') {
       this.#onStarted?.();
+    } else if (notice.type === 'audio') {
+      this.isAudible = notice.isAudible;
     } else if (notice.type === 'console') {
       const { text, source, line } = notice;
       const level = (['debug', 'info', 'warn', 'error'] as const)[notice.level + 1] ?? 'info';

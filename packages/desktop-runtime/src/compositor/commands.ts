@@ -107,6 +107,7 @@ export type Notice =
   | { type: 'popup'; id: number; popupId: number; url: string; features: string }
   | { type: 'close-requested'; id: number }
   | { type: 'permission'; id: number; request: number; permission: string; url: string }
+  | { type: 'audio'; id: number; isAudible: boolean }
   | { type: 'console'; id: number; level: number; text: string; source: string; line: number }
   | { type: 'load-aborted'; id: number; url: string; reason: string; isTopFrame: boolean }
   /** The element's first navigation is under way, or finished if it is to `about:blank`. */

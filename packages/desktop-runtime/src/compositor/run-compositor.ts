@@ -212,6 +212,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
       event.preventDefault();
       view.pendingDialog = event.dialog;
     });
+    on('audiostatechanged', ({ audible }) => notify({ type: 'audio', id, isAudible: audible }));
     on('consolemessage', (event) => {
       const { level, message, sourceId, line } = event.consoleMessage ?? event;
       notify({ type: 'console', id, level, text: message, source: sourceId, line });
