@@ -1,6 +1,6 @@
 // Page, manifest and session of an app, as the shell reads and writes them.
 import { existsSync } from 'node:fs';
-import { mkdir, readFile } from 'node:fs/promises';
+import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { isRecord } from '../../contracts/records.ts';
@@ -82,8 +82,12 @@ async function writeAppPage(
   await withContainerLock(appId, () => archiveBeforeOverwrite(resolveAppDir(appId), appId));
   await writeBranchFiles(appId, async () => ({
     'index.html': html,
-    ...(manifest && { [KIVO_JSON]: await buildUpdatedKivoJsonPayload(appId, manifest) }),
     ...(setup && { 'setup.json': setup }),
+    ...(manifest && {
+      [KIVO_JSON]: await buildUpdatedKivoJsonPayload(appId, manifest),
+      // Those of a newer format would be read in place of this one.
+      ...{ 'manifest.json': null, 'manifest.v2.json': null, 'handlers.json': null },
+    }),
   }));
   const note = manifest ? ' with its manifest' : '';
   console.log(`[app-html:write] ${appId}: ${html.length} characters${note}`);
@@ -99,16 +103,17 @@ async function writeAppManifest(appId: string, text: string): Promise<void> {
     await appLifecyclePorts.takeDomainSeed(appId, seed);
 }
 
-/** Writes nothing if building the contents fails. */
+/** Writes nothing if building the contents fails. Null removes a file. */
 function writeBranchFiles(
   appId: string,
-  makeContents: () => Promise<Record<string, string>>,
+  makeContents: () => Promise<Record<string, string | null>>,
 ): Promise<void> {
   return withContainerLock(appId, async () => {
     const contents = await makeContents();
     await ensureAppBranchDir(appId);
     for (const [name, content] of Object.entries(contents)) {
-      await atomicWrite(join(resolveAppDir(appId), name), content);
+      const path = join(resolveAppDir(appId), name);
+      await (content === null ? rm(path, { force: true }) : atomicWrite(path, content));
     }
   });
 }

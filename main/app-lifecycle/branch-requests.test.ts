@@ -14,6 +14,7 @@ import {
 } from '../app-home/app-paths.ts';
 import { beginAppWork } from '../app-home/app-work.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
+import { scanOneApp } from '../app-index/scan-app.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { connectPorts } from '../core/ports.ts';
 import { getFileBroker } from '../file-broker/services.ts';
@@ -56,6 +57,17 @@ const pages = async () => [
   await readFile(join(resolveAppDir(appId, 'main'), 'index.html'), 'utf8'),
   await readFile(join(resolveAppDir(appId), 'index.html'), 'utf8'),
 ];
+
+test('a single-file package takes the place of an app in the newer format, manifest included', async () => {
+  const folder = resolveAppDir(appId);
+  await mkdir(folder, { recursive: true });
+  const former = { schema_version: 2, id: appId, name: 'Former', version: '2.0.0' };
+  await writeFile(join(folder, 'manifest.json'), JSON.stringify(former));
+  await writeFile(join(folder, 'index.html'), 'former');
+  const manifest = { id: appId, name: 'New', version: '1.0.0' };
+  await invoke('app-html:write', appId, 'new', JSON.stringify({ manifest }));
+  expect(scanOneApp(appId)?.package.manifest).toMatchObject(manifest);
+});
 
 test('an app is written, merged, edited, and its edits discarded', async () => {
   expect(await invoke('app:get-mode', appId)).toMatchObject({
