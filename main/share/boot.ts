@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import { loadSecret } from '@kivostrell/share-relay/keys';
 import { messageOf } from '../../contracts/message-of.ts';
+import { findDesktop } from '../core/desktop.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { setAsideDamaged } from '../core/state-file.ts';
 import { pushToShell } from '../ipc/push.ts';
@@ -33,8 +34,12 @@ export async function bootShareHost(config: ShareHostConfig): Promise<ShareHost>
       },
     },
   );
-  // Stopping ends every share, which leaves the reminder without a timer.
-  const dispose = () => runtime.stop().finally(() => audit?.dispose());
+  const stopFollowingSleep = findDesktop()?.power.on('resume', () => runtime.reconnect());
+  const dispose = () => {
+    stopFollowingSleep?.();
+    // Stopping ends every share, which leaves the reminder without a timer.
+    return runtime.stop().finally(() => audit?.dispose());
+  };
   try {
     await runtime.start();
   } catch (error) {

@@ -118,6 +118,11 @@ export class ShareHostRuntime {
     await closed;
   }
 
+  /** For a tunnel that is probably dead. The shares go on. */
+  reconnect(): void {
+    this.#client.reconnect();
+  }
+
   getState(): ShareHostState {
     return this.#state;
   }

@@ -1,12 +1,14 @@
 import { randomBytes } from 'node:crypto';
 import { mkdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { type RelayOptions, type RunningRelay, startRelay } from '@kivostrell/share-relay/relay';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ShareRegistration } from '../../contracts/ipc/share.ts';
 import { getRaw, visit } from '../../testing/share-visitor.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppContainerDir } from '../app-home/app-paths.ts';
+import { setDesktop } from '../core/desktop.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { bootShareHost, type ShareHost } from './boot.ts';
 import { readShareConfigFromEnv, type ShareHostConfig } from './config.ts';
@@ -356,6 +358,24 @@ test('links and data survive a restart of the relay, and no link outlives its ex
   // By now the host token has lapsed, too.
   skipAhead(20_000_000);
   expect(await statusOf(await host.runtime.registerApp('a'))).toBe(200);
+});
+
+test('after system sleep, the host replaces its tunnel at once, and links work again', async () => {
+  await host.dispose();
+  const wake = Promise.withResolvers<void>();
+  const on = (_event: 'resume', listener: () => void) => {
+    void wake.promise.then(listener);
+    return () => {};
+  };
+  setDesktop({ power: { on } } as unknown as Desktop);
+  host = await bootHost();
+  setDesktop(undefined);
+  writeApp('a');
+  const share = await host.runtime.registerApp('a');
+  const visitor = await visit(share);
+  wake.resolve();
+  await visitor.closed;
+  await expect.poll(() => statusOf(share)).toBe(200);
 });
 
 test('a host starts offline without its relay, and gets into a private one with tokens', async () => {

@@ -46,6 +46,11 @@ export class HostClient {
     }
   }
 
+  /** Call it after system sleep: by itself, the client takes up to 40 s to notice a dead connection. */
+  reconnect(): void {
+    this.#socket?.terminate();
+  }
+
   close(): void {
     this.#isClosed = true;
     clearTimeout(this.#retryTimer);
