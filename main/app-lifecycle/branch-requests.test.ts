@@ -15,9 +15,11 @@ import {
 import { beginAppWork } from '../app-home/app-work.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { scanOneApp } from '../app-index/scan-app.ts';
+import { getShadowEntry } from '../app-index/shadow-registry.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { connectPorts } from '../core/ports.ts';
 import { getFileBroker } from '../file-broker/services.ts';
+import { refreshAppTools } from '../install/refresh-tools.ts';
 import { readJsonlTail } from '../logs/log-reader.ts';
 import { registerAppFileIPC } from './app-files.ts';
 import { registerAppBranchIPC } from './branch-requests.ts';
@@ -58,15 +60,21 @@ const pages = async () => [
   await readFile(join(resolveAppDir(appId), 'index.html'), 'utf8'),
 ];
 
-test('a single-file package takes the place of an app in the newer format, manifest included', async () => {
+test('a single-file package takes the place of an app in the newer format, with manifest and tools', async () => {
   const folder = resolveAppDir(appId);
   await mkdir(folder, { recursive: true });
   const former = { schema_version: 2, id: appId, name: 'Former', version: '2.0.0' };
   await writeFile(join(folder, 'manifest.json'), JSON.stringify(former));
   await writeFile(join(folder, 'index.html'), 'former');
+  const handlers = { tools: [{ tool_name: 'search', description: 'Searches the notes' }] };
+  await writeFile(join(folder, 'handlers.json'), JSON.stringify(handlers));
+  await refreshAppTools(appId);
+  expect(getShadowEntry(appId)?.tools).toHaveLength(1);
+
   const manifest = { id: appId, name: 'New', version: '1.0.0' };
   await invoke('app-html:write', appId, 'new', JSON.stringify({ manifest }));
   expect(scanOneApp(appId)?.package.manifest).toMatchObject(manifest);
+  expect(getShadowEntry(appId)?.tools).toEqual([]);
 });
 
 test('an app is written, merged, edited, and its edits discarded', async () => {
