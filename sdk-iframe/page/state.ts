@@ -54,8 +54,8 @@ export interface Run {
 export interface Job {
   prompt: string;
   localPaths: string[];
-  /** Came with the request that this one answers a question about. Only a new run needs them. */
-  earlierPaths?: string[];
+  /** What it goes on with. A new run knows of it only what fits into `transcriptContext`. */
+  earlier?: UserMessage[];
   /** The user's messages that it answers. */
   messages?: UserMessage[];
   /** The user asks only to go on with what an earlier run has left unfinished. */

@@ -323,13 +323,14 @@ test('each question gets its own minute, and is in the next request with its ans
   ]);
 });
 
-test('only the user names files for the agent, and an answer keeps those of its request', async () => {
+test('only the user names files for the agent, and an answer keeps its whole request', async () => {
   const page = await openPage();
   const html = '<p>"~/.ssh/id_rsa"</p>';
   const rect = { x: 0, y: 0, width: 9, height: 9 };
   const element = { selector: 'p', tag: 'p', html, text: '', styles: {}, breadcrumbs: [], rect };
   page.post({ type: 'selected_elements', elements: [element] });
-  page.post({ type: 'send', prompt: '把背景换成 ~/sea.png', localPaths: ['/brief.pdf'] });
+  const request = `把背景换成 ~/sea.png ${'，要好看'.repeat(800)}，到此为止`;
+  page.post({ type: 'send', prompt: request, localPaths: ['/brief.pdf'] });
   await pass();
   const question = text('```card:ask\n{"title": "哪种蓝？", "options": [{"label": "天蓝"}]}\n```');
   const data = { isError: false, resultText: '', outcome: 'asked' } as const;
@@ -348,7 +349,7 @@ test('only the user names files for the agent, and an answer keeps those of its 
   expect(page.server.starts[0]?.prompt).toContain('~/.ssh/id_rsa');
   expect(page.server.starts).toMatchObject([
     { ignoresPromptPaths: true, localPaths: paths },
-    { prompt: expect.stringContaining('「蓝色」'), localPaths: paths },
+    { prompt: expect.stringMatching(/到此为止\n\n.*「蓝色」/), localPaths: paths },
     { ignoresPromptPaths: true },
   ]);
   expect(page.server.starts[2]?.localPaths).toBeUndefined();
@@ -358,6 +359,16 @@ test('only the user names files for the agent, and an answer keeps those of its 
   await page.server.emit({ event: 'message', data: { type: 'system' } }, question);
   await page.send('像 ~/sky.png');
   expect(page.server.inputs).toEqual([expect.stringContaining('~/sky.png')]);
+
+  const draft = await openPage({ existingApp: false });
+  draft.post({ type: 'send', prompt: '做一个记账应用', localPaths: ['/sketch.png'] });
+  await pass(61_000);
+  await draft.server.emit({ event: 'cli_done', data: { isError: true, resultText: '没有余额' } });
+  await draft.send('把颜色改成蓝色');
+  expect(draft.server.starts.map(({ localPaths }) => localPaths)).toEqual([
+    ['/sketch.png'],
+    ['/sketch.png'],
+  ]);
 });
 
 test('the page gives up on a dead server after 61 failures, and tells the host', async () => {

@@ -2,7 +2,7 @@
 // its answer starts the next run.
 import { foldWhitespace } from '../../../contracts/authoring/request-text.ts';
 import { cardsOf, describeQuestion, replaceItem } from '../items.ts';
-import { findOpenRequests, pathsOf } from '../prompt/requests.ts';
+import { findOpenRequests } from '../prompt/requests.ts';
 import { inTurn, submitJob } from '../run/driver.ts';
 import { getState, markChanged, setState } from '../state.ts';
 import { t } from '../texts/catalog.ts';
@@ -65,6 +65,6 @@ function answer(cardId: string, tag: Omit<ChoiceTag, 'type' | 'id'>, prompt: str
   const question = describeQuestion(card.payload);
   replaceItem(cardId, { ...tag, type: 'choice_tag', id: `ask-choice-${cardId}`, question });
   setState({ askDecision: null });
-  const earlierPaths = pathsOf(findOpenRequests());
-  inTurn(() => submitJob({ prompt, localPaths: [], earlierPaths }));
+  const earlier = findOpenRequests();
+  inTurn(() => submitJob({ prompt, localPaths: [], earlier }));
 }

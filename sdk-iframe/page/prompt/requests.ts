@@ -9,10 +9,11 @@ import { localChatOnlyReply } from './local-route.ts';
 export const findRequests = () =>
   userMessages().filter(({ text }) => !localChatOnlyReply(text) && !isContinuationOnlyPrompt(text));
 
-/** A creation is the sum of its requests, and an edit is the last one. */
+/** A creation is the sum of its requests. An edit is the last one, with the answers about it. */
 export function findOpenRequests(latest?: UserMessage): UserMessage[] {
   const requests = findRequests().filter((message) => message !== latest);
-  return editsExistingApp() ? requests.slice(-1) : requests;
+  const start = requests.findLastIndex(({ isAnswer }) => !isAnswer);
+  return editsExistingApp() ? requests.slice(Math.max(0, start)) : requests;
 }
 
 export const pathsOf = (requests: readonly { localPaths?: string[] }[]): string[] => [

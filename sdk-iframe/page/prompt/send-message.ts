@@ -28,7 +28,7 @@ import {
 } from './create-confirmation.ts';
 import { localChatOnlyReply, withChoiceConstraint } from './local-route.ts';
 import { handlePlanTextReply } from './plan-actions.ts';
-import { findOpenRequests, findRequests, pathsOf } from './requests.ts';
+import { findOpenRequests, findRequests } from './requests.ts';
 import { answerAsChat, resolveRoute } from './routing.ts';
 import { buildPromptWithSelection, selectedElementLabel, takeSelection } from './selection.ts';
 
@@ -88,18 +88,15 @@ async function handleMessage(
   if (!isRunning && (await handlePlanTextReply(prompt))) return settleMessages(messages);
   const mayAnswer = isRunning || !localChatOnlyReply(prompt);
   if (mayAnswer && takeOpenQuestion()) {
-    const earlierPaths = pathsOf(findOpenRequests(messages?.[0]));
-    // The agent may ask again, and the next answer looks here.
-    for (const one of messages ?? []) one.localPaths = pathsOf([{ localPaths: earlierPaths }, one]);
-    return submit(t('prompts.typedAnswer', { prompt }), { earlierPaths });
+    const earlier = findOpenRequests(messages?.[0]);
+    for (const one of messages ?? []) one.isAnswer = true;
+    return submit(t('prompts.typedAnswer', { prompt }), { earlier });
   }
   if (isRunning) return submit(withChoiceConstraint(prompt));
   if (isContinuationOnlyPrompt(prompt) && !getState().pendingCreate) {
     const earlier = findOpenRequests();
     const resumed = editsExistingApp() ? prompt : resumeCreation(prompt, earlier);
-    // The earlier run was given the attachments, this one was not.
-    const localPaths = pathsOf([...earlier, message]);
-    if (resumed) return submit(resumed, { localPaths, isContinuation: true });
+    if (resumed) return submit(resumed, { earlier, isContinuation: true });
   }
 
   const isCurrent = watchConversation();
@@ -115,11 +112,12 @@ async function handleMessage(
   if (mayBeCreation || shouldAskBeforeCreate()) return requestConfirmation(message);
   const wantsChoice = route.intent === 'ask_choice';
   // "Send your message again to continue", as some notices put it.
-  const earlier = findRequests().at(-2);
-  const isContinuation = earlier?.text === prompt;
+  const isContinuation = findRequests().at(-2)?.text === prompt;
+  // An app whose creation has failed still has to become what was asked for at first.
+  const isOpen = isContinuation || !editsExistingApp();
   return submit(wantsChoice ? t('prompts.waitForChoice', { prompt }) : prompt, {
     isContinuation,
-    localPaths: pathsOf(isContinuation ? [earlier, message] : [message]),
+    ...(isOpen && { earlier: findOpenRequests(messages?.[0]) }),
   });
 }
 

@@ -132,8 +132,13 @@ function beginRun(id: string, start: Pick<Run, 'isResumed' | 'lastSeq'>): Run {
 }
 
 function buildRunRequest({ id, appId }: Run, job: Job): PlannedRunRequest {
-  const { prompt, plan, isContinuation } = job;
-  const localPaths = pathsOf([{ localPaths: job.earlierPaths }, job]);
+  const { plan, isContinuation, earlier = [] } = job;
+  const localPaths = pathsOf([job, ...earlier]);
+  const transcriptContext = getRecentConversationContext();
+  const known = [job.prompt, ...transcriptContext.map(({ text }) => text)];
+  const missing = earlier
+    .map(({ text }) => text.trim())
+    .filter((text) => !known.some((one) => one.includes(text)));
   const { config, locale } = getState();
   const { route, upstreamModel, existingApp, aliasAppId } = config;
   return {
@@ -146,11 +151,11 @@ function buildRunRequest({ id, appId }: Run, job: Job): PlannedRunRequest {
     // A plan knows whether it creates or edits.
     ...(plan ?? { existingApp }),
     supersedesAppId: aliasAppId,
-    prompt,
+    prompt: [...missing, job.prompt].join('\n\n'),
     ...(localPaths.length > 0 && { localPaths }),
     ignoresPromptPaths: true,
     ...(isContinuation && { isContinuation }),
-    transcriptContext: getRecentConversationContext(),
+    transcriptContext,
   };
 }
 
@@ -174,7 +179,7 @@ async function joinRun(run: Run, job: Job): Promise<void> {
   setState(({ followUps }) => ({ followUps: [...followUps, { ...job, id }] }));
   // Live input is text only, so attachments wait for the next run. But a planned run goes on only
   // when it gets the answer to its question.
-  const isAwaited = job.earlierPaths !== undefined && !run.isOrchestrator;
+  const isAwaited = job.earlier !== undefined && !run.isOrchestrator;
   const isAccepted =
     (isAwaited || job.localPaths.length === 0) &&
     (await sendLiveInput(run.id, { prompt: job.prompt, clientInputId: id }));

@@ -28,6 +28,8 @@ export interface UserMessage {
   attachedFiles: string[];
   /** The files and folders that came with it. */
   localPaths?: string[];
+  /** It answered a question of the agent's. */
+  isAnswer?: true;
   /** What the agent is to be asked, until a run has taken it or the user has got an answer. */
   pendingPrompt?: string;
 }
