@@ -13,7 +13,7 @@ import { getMainWindow } from '../core/main-window.ts';
 import { classifyMarketplaceEntry } from '../marketplace/classify-entry.ts';
 import { loadConfig } from '../marketplace/config.ts';
 import { hasManifest, resolveAppDirForOutbound } from '../marketplace/outbound.ts';
-import { preparePackage } from '../marketplace/prepare-package.ts';
+import { findPreparedBytes, preparePackage } from '../marketplace/prepare-package.ts';
 import {
   createRelease,
   decidePublish,
@@ -63,7 +63,7 @@ async function publish(request: PublishAppRequest, folder: string, locale: Local
     : findMarketplaceSource(appId)?.variant_id;
   const latest = await fetchLatestMarketplaceVariantVersion(config, publisher.authToken, variantId);
   const proposed = ensureVersionGreater(request.version?.trim() || app.version, latest);
-  const { packed, decision } = await packAndDecide(appId, proposed, publisher);
+  const { packed, bytes, decision } = await packAndDecide(appId, proposed, publisher);
 
   const { sha256, version } = packed;
   const manifest = readPublishedManifest(appId);
@@ -85,7 +85,8 @@ async function publish(request: PublishAppRequest, folder: string, locale: Local
       ...(await classifyMarketplaceEntry(folder, manifest)),
     },
   });
-  const created = await createRelease({ request: releaseRequest }, publisher);
+  const payload = { request: releaseRequest, artifact_bytes: bytes };
+  const created = await createRelease(payload, publisher);
   if (!created.ok) return created;
   const { release_id } = created.release;
   return { ok: true, version, sha256, ...targetOfDecision(decision), release_id } as const;
@@ -95,8 +96,10 @@ async function publish(request: PublishAppRequest, folder: string, locale: Local
 async function packAndDecide(appId: string, version: string, publisher: Publisher) {
   const attempt = async (proposed: string) => {
     const packed = await preparePackage(appId, { version: proposed });
-    const request = buildDecisionRequest(appId, packed);
-    return { packed, decision: (await decidePublish(request, publisher)).decision };
+    // Taken at once: the next app that is packed replaces them.
+    const bytes = findPreparedBytes(packed.sha256);
+    const { decision } = await decidePublish(buildDecisionRequest(appId, packed), publisher);
+    return { packed, bytes, decision };
   };
   const first = await attempt(version);
   if (first.decision.kind !== 'create_release') return first;

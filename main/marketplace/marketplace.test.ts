@@ -10,6 +10,7 @@ import {
 } from '../../contracts/marketplace/records.ts';
 import { useInstallFolders } from '../../testing/install-folders.ts';
 import { startMarketplace } from '../../testing/marketplace-service.ts';
+import { startModelServer } from '../../testing/model-server.ts';
 import {
   sampleAppId as appId,
   forgetInstalledApps,
@@ -27,6 +28,7 @@ import { getAppsRoot, resolveAppDir } from '../app-home/app-paths.ts';
 import { subscriptions } from '../app-updates/entry.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { connectPorts } from '../core/ports.ts';
+import * as engineBridge from '../engine-bridge/engine-bridge.ts';
 import { installService } from '../install/install-service.ts';
 import { dispatchCall } from '../ipc/registry.ts';
 import { flushAnalytics, trackEvent } from '../logs/analytics.ts';
@@ -291,6 +293,30 @@ describe('publishing', () => {
     await publishApp(request, 'zh');
     const { items } = success(await call('list-families'));
     expect(items).toMatchObject([{ family: { title: '样例' } }]);
+  });
+
+  test('two apps can be published at once', async () => {
+    const market = await useMarketplace();
+    // Both are packed before either gets its category.
+    const bothPacked = Promise.withResolvers<void>();
+    const model = await startModelServer({
+      async turns() {
+        if (model.requests.length === 2) bothPacked.resolve();
+        await bothPacked.promise;
+        return { text: '{}' };
+      },
+    });
+    onTestFinished(model.close);
+    const route = { provider: 'openai', baseUrl: model.url, apiKey: 'key', model: 'm' };
+    const readRoute = vi.spyOn(engineBridge, 'getLlmConfig').mockReturnValue(route);
+    onTestFinished(() => readRoute.mockRestore());
+    await importApp();
+    await importApp({ id: 'app.local.other', name: 'Other' });
+    await call('set-config', { bearer_token: await market.signIn('ada') });
+    const publishing = [appId, 'app.local.other'].map((id) =>
+      publishApp({ appId: id, version: '', changelog: '', skip_preview_confirm: true }, 'en'),
+    );
+    expect(await Promise.all(publishing)).toMatchObject([{ ok: true }, { ok: true }]);
   });
 
   test('the token does not follow a change of service during a publish', async () => {
