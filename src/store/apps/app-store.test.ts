@@ -118,6 +118,21 @@ test('an app whose files cannot be deleted stays hidden until it is installed ag
   expect(main.appHtmlDelete).not.toHaveBeenCalled();
 });
 
+test("renaming an app keeps what the agent has changed in the branch copy's manifest", async () => {
+  install(NOTES);
+  const { state } = await start();
+  const edited = { id: NOTES, name: NOTES, network_allow: ['https://api.example'] };
+  main.kivoagentReadAppFile.mockResolvedValue(JSON.stringify({ manifest: edited }));
+  const appManifestWrite = vi.fn(async (_appId: string, _manifest: string) => ({ ok: true }));
+  vi.stubGlobal('desktopAPI', { ...main, appManifestWrite });
+  state().renameApp(NOTES, 'Diary');
+  await vi.waitFor(() => expect(appManifestWrite).toHaveBeenCalled());
+  expect(JSON.parse(appManifestWrite.mock.lastCall?.[1] ?? '')).toEqual({
+    ...edited,
+    name: 'Diary',
+  });
+});
+
 test('a created app takes the place of the viewed draft, and deleting it deletes both', async () => {
   install(TIMER);
   const { state, ids, ui, notify } = await start();

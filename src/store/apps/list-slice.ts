@@ -1,11 +1,19 @@
 // The apps with their order, groups, names and badges.
 import type { StateCreator } from 'zustand';
+import { parseJson } from '../../../contracts/markers/grammar.ts';
 import { isRecord, ownValue } from '../../../contracts/records.ts';
 import type { Locale } from '../../../contracts/texts/translator.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { detectAdapterKind } from './app-adapter.ts';
-import { appIdOf, type KivoAppEntry, toEngineLocale, upsertApp, withPackage } from './app-entry.ts';
-import { failureOf, toJsonFile } from './app-files.ts';
+import {
+  appIdOf,
+  type KivoAppEntry,
+  type KivoAppManifest,
+  toEngineLocale,
+  upsertApp,
+  withPackage,
+} from './app-entry.ts';
+import { failureOf, readAppFile, toJsonFile } from './app-files.ts';
 import { customNames } from './app-storage.ts';
 
 export interface AppGroup {
@@ -79,8 +87,7 @@ export const createListSlice: StateCreator<ListSlice> = (set, get) => {
       set({ apps: upsertApp(get().apps, renamed) });
       // A v2 app's name is never read from `kivo.json`, and the file would count as a branch edit.
       if (detectAdapterKind(app) === 'v2') return;
-      const writing = desktopAPI()?.appManifestWrite?.(appId, toJsonFile(manifest));
-      void failureOf(`writing the manifest of ${appId}`, writing);
+      void writeName(appId, manifest);
     },
 
     createAppGroup(name) {
@@ -125,6 +132,15 @@ export const createListSlice: StateCreator<ListSlice> = (set, get) => {
       set({ appViewedVersions: { ...get().appViewedVersions, [appId]: updatedAt } }),
   };
 };
+
+/** The branch copy's manifest may be newer than the listed one, which is that of the shown copy. */
+async function writeName(appId: string, listed: KivoAppManifest): Promise<void> {
+  const record = parseJson((await readAppFile(appId, 'kivo.json')) ?? '');
+  const stored = isRecord(record) && isRecord(record.manifest) ? record.manifest : record;
+  const manifest = isRecord(stored) ? { ...stored, name: listed.name } : listed;
+  const writing = desktopAPI()?.appManifestWrite?.(appId, toJsonFile(manifest));
+  await failureOf(`writing the manifest of ${appId}`, writing);
+}
 
 /** The apps that `order` names, then the others in order of arrival. */
 export function orderApps(apps: KivoAppEntry[], order: string[]): KivoAppEntry[] {
