@@ -19,6 +19,11 @@ export function normalizeV2IdToV1AppId(id: string): string {
   return `app.local.${slug.slice(0, 55) || 'app'}-${hash}`;
 }
 
+/** The id for a single-file package: its own, unless another id could get the same folder name. */
+export function toFolderSafeAppId(id: string): string {
+  return /^[\w.-]+$/.test(id) ? id : normalizeV2IdToV1AppId(id);
+}
+
 /** The id under which an authoring run installs its app: "APP-P110" becomes "app.local.app-p110". */
 export function toReverseDnsAppId(id: string): string | null {
   if (id.trim() === '') return null;

@@ -2,7 +2,7 @@
 import type { PackagePeek } from '../../../contracts/ipc/package-transfer.ts';
 import { resolveLocalizedString } from '../../../contracts/locales.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
-import { normalizeV2IdToV1AppId } from '../../../contracts/package/app-id.ts';
+import { normalizeV2IdToV1AppId, toFolderSafeAppId } from '../../../contracts/package/app-id.ts';
 import { isRecord, isText } from '../../../contracts/records.ts';
 import { notifyAndRefresh } from '../../bridge/install-notice.ts';
 import { requestInstall } from '../../bridge/request-install.ts';
@@ -102,19 +102,20 @@ function announceUpdate(appId: string): void {
 
 /** The single-file JSON package of older versions. */
 async function importLegacyBundle(bytes: Uint8Array): Promise<string | undefined> {
-  let bundle: unknown;
+  let content: unknown;
   try {
-    bundle = JSON.parse(new TextDecoder().decode(bytes));
+    content = JSON.parse(new TextDecoder().decode(bytes));
   } catch {
     // Reported below, like any other content that is not a package.
   }
-  if (!isLegacyBundle(bundle)) throw new Error(t('install.notAPackage'));
+  if (!isLegacyBundle(content)) throw new Error(t('install.notAPackage'));
+  const id = toFolderSafeAppId(content.manifest.id);
+  const bundle = { ...content, manifest: { ...content.manifest, id } };
   const peek = await peekLegacyBundle(bundle, bytes.length);
   if (!(await reviewPackage(peek))) return undefined;
   if (!(await requestInstall(bundle))) {
     throw new Error(t('install.legacyRefused'));
   }
-  const { id } = bundle.manifest;
   await switchToBranch(id);
   if (peek.replaces) announceUpdate(id);
   await recordApprovals(id, peek).catch(console.warn);
