@@ -6,6 +6,9 @@ import { createBrowserProviders } from './entry.ts';
 import { assertAllowedHost } from './guards.ts';
 import { InputLeaseRegistry } from './input-lease.ts';
 import { keepNewest } from './network-errors.ts';
+import { wait } from './page-actions.ts';
+import type { PageDriver } from './page-driver.ts';
+import { withCheck } from './tab-access.ts';
 import {
   type BrowserArtifactPathRequest,
   resolveBrowserArtifactPath,
@@ -26,11 +29,18 @@ test("only the Browser app's own chat gets the user's tab", () => {
   }
 });
 
-test("the agent stays on the hosts of the app's allowlist", () => {
+test("the agent stays on the hosts of the app's allowlist", async () => {
   expect(() => assertAllowedHost('https://shop.example.com/', ['*.example.com'])).not.toThrow();
   expect(() => assertAllowedHost('https://bank.test/', ['*.example.com'])).toThrow(
     'PERMISSION_DENIED',
   );
+
+  const visited = ['https://shop.example.com/', 'https://bank.test/'];
+  const run = vi.fn(async () => false);
+  const page = { run } as Partial<PageDriver> as PageDriver;
+  const driver = withCheck(page, () => assertAllowedHost(visited.shift() ?? '', ['*.example.com']));
+  await expect(wait(driver, { expression: 'done' })).rejects.toThrow('bank.test');
+  expect(run).toHaveBeenCalledTimes(1);
 });
 
 test('a saved file stays in its folder, and the user approves all but plain documents', () => {

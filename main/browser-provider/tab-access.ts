@@ -4,6 +4,7 @@ import {
   type BrowserWebBridgeTabTarget,
   getBrowserWebBridgeActiveTab,
   getBrowserWebBridgeRegistry,
+  getBrowserWebBridgeTab,
   invalidateBrowserWebBridgeTab,
   prepareBrowserWebBridgeTabForCapture,
 } from '../browser-host/tab-commands.ts';
@@ -46,18 +47,33 @@ export function assertUsable({ url, agentAllowlist, problem }: Tab): void {
 
 /** The tab keeps rendering meanwhile, even if the user looks at another app. */
 export async function driveTab<T>(
-  { appId, tabHandle, page }: Tab,
+  { appId, tabHandle, page, agentAllowlist }: Tab,
   signal: AbortSignal | undefined,
   work: (driver: PageDriver) => Promise<T>,
 ): Promise<T> {
   const { release } = prepareBrowserWebBridgeTabForCapture(appId, tabHandle);
   const onAttachRecovery = () => void invalidateBrowserWebBridgeTab(appId, tabHandle);
+  const assertAllowed = () => {
+    const tab = getBrowserWebBridgeTab(appId, tabHandle);
+    if (tab) assertAllowedHost(tab.url, agentAllowlist);
+  };
   try {
-    return await drivePage(page, { signal, onAttachRecovery }, work);
+    return await drivePage(page, { signal, onAttachRecovery }, (driver) =>
+      work(withCheck(driver, assertAllowed)),
+    );
   } finally {
     release?.();
   }
 }
+
+/** Repeats the check before each script: while an action waits, the tab may go to another host. */
+export const withCheck = (driver: PageDriver, check: () => void): PageDriver => ({
+  ...driver,
+  async run(script, options) {
+    check();
+    return driver.run(script, options);
+  },
+});
 
 const auditPolicy = {
   appChatCompatible: true,
