@@ -197,4 +197,9 @@ test('the shell learns once that the browser has dropped its last saves, or all 
     [true, false, 0],
     [true, false, 1],
   ]);
+
+  // A crash keeps the count, although it records no state files.
+  noteWebStorageSave(9);
+  checkStateFiles();
+  expect(takeWebStorageLoss(8)).toBe(true);
 });

@@ -1,8 +1,9 @@
 // A deleted or emptied file looks like first use to its reader. So the state files are listed at
 // quit, and compared with that list before the next start touches them. The list is used only once:
 // whatever the running program removes is never missed, and after a crash nothing is compared.
-import { closeSync, globSync, openSync, readSync, statSync, writeFileSync } from 'node:fs';
+import { closeSync, globSync, openSync, readSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { reportDamagedFile } from './damage-reports.ts';
@@ -80,8 +81,10 @@ export function takeWebStorageLoss(storedSaves: number): boolean {
   return true;
 }
 
+/** Stored at once: if everything ends in a crash, the browser loses what it has not written yet. */
 export function noteWebStorageSave(count: number): void {
   webStorageSaves = count;
+  writeInventory({});
 }
 
 /** Call it last, when the browser has ended. */
@@ -99,7 +102,7 @@ export function recordStateFiles(): void {
 
 function writeInventory(lists: object): void {
   try {
-    writeFileSync(getInventoryFile(), JSON.stringify({ webStorageSaves, ...lists }));
+    replaceFileSync(getInventoryFile(), JSON.stringify({ webStorageSaves, ...lists }));
   } catch (error) {
     console.warn('[state] the list of state files was not saved:', messageOf(error));
   }

@@ -25,6 +25,9 @@ export function browserFlags(options: FlagOptions): string[] {
     '--no-startup-window',
     '--no-first-run',
     '--no-default-browser-check',
+    // Writes local storage within a second. The browser otherwise waits up to a minute, and a crash
+    // or power cut loses what was saved meanwhile.
+    '--enable-aggressive-domstorage-flushing',
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame,UnframedIwa,WebBluetooth',
     '--enable-blink-features=ControlledFrame',
     // A page restored from BackForwardCache would have lost its bridge. BackgroundResourceFetch
