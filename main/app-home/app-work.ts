@@ -5,20 +5,28 @@ import { sanitizeAppId } from './app-paths.ts';
 import { runGracefulFlush } from './graceful-flush.ts';
 
 type Stop = (cause: AppWorkEnd) => unknown;
+type Worker = 'agent' | 'program';
 
-const works = new Map<string, Set<Stop>>();
+const works = new Map<string, Map<Stop, Worker>>();
 const limits = { minWaitMs: 0, maxWaitMs: 5_000, pollIntervalMs: 20 };
 
 /** Registers work; `stop` asks it to end, and is told why. Returns a function to call once it has ended. */
-export function beginAppWork(appId: string, stop: Stop): () => void {
+export function beginAppWork(appId: string, stop: Stop, worker: Worker = 'program'): () => void {
   const key = keyOf(appId);
-  const known = works.get(key) ?? new Set();
-  works.set(key, known.add(stop));
+  const known = works.get(key) ?? new Map();
+  works.set(key, known.set(stop, worker));
   return () => {
     known.delete(stop);
     if (known.size === 0 && works.get(key) === known) works.delete(key);
   };
 }
+
+/** Whether stopping the app's work would lose what an agent is doing for the user. */
+export const hasAgentWork = (appId: string): boolean =>
+  works
+    .get(keyOf(appId))
+    ?.values()
+    .some((worker) => worker === 'agent') ?? false;
 
 /**
  * Never throws, and stops waiting after a timeout. Don't call it while holding the container lock:
@@ -31,7 +39,7 @@ export async function stopAppWork(appId: string, cause: AppWorkEnd): Promise<voi
     appId,
     {
       abortWorker: async () => {
-        await Promise.all([...(works.get(key) ?? [])].map((stop) => stop(cause)));
+        await Promise.all([...(works.get(key)?.keys() ?? [])].map((stop) => stop(cause)));
       },
       isWorkerIdle: async () => !works.has(key),
     },

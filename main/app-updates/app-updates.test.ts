@@ -29,6 +29,7 @@ import { executeMerge } from '../app-branch/ops.ts';
 import { getActiveAppMode, resolveAppDir } from '../app-home/app-paths.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { connectPorts } from '../core/ports.ts';
+import { beginWritingRun } from '../engine-bridge/runs/writing-run.ts';
 import { buildInstallHooks } from '../install/install-hooks.ts';
 import { installService } from '../install/install-service.ts';
 import { pushToShell } from '../ipc/push.ts';
@@ -249,6 +250,17 @@ test('a skip silences exactly one version, and "later" none', async () => {
   }
   expect(await call('skip', { app_id: appId, version: 'v1.1.0-beta.1' })).toEqual({ ok: true });
   expect([await openApp('更新'), pageOf('main')]).toEqual([[], 'v1.0.0']);
+});
+
+test('an update waits until the agent that changes the app is done', async () => {
+  const release = await sources['a folder']();
+  await release('1.1.0', '');
+  await poll();
+  const stop = new AbortController();
+  const run = await beginWritingRun(appId, 'run', stop);
+  expect([await openApp('更新'), stop.signal.aborted]).toEqual([[], false]);
+  await run.settle('commit');
+  expect(await openApp('稍后')).toHaveLength(1);
 });
 
 test("a source that fails is recorded, and the other apps' checks go on", async () => {

@@ -4,6 +4,7 @@ import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
 import type { UpdatePromptReply } from '../../contracts/ipc/app-update.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { looseVersionGt } from '../../contracts/package/loose-version.ts';
+import { hasAgentWork } from '../app-home/app-work.ts';
 import type { ViewCompanion } from '../app-views/companion.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
@@ -27,6 +28,8 @@ export async function maybePromptUpdateForApp(
   const version = state?.latest_known_version;
   if (!version || version === state.skipped_version) return notPrompted;
   if (!looseVersionGt(version, state.installed_version)) return notPrompted;
+  // An install would stop the agent and undo what it has changed.
+  if (hasAgentWork(appId)) return notPrompted;
   offering.add(appId);
   try {
     return await (await import('./offer-update.ts')).offerUpdate(parent, appId, state, version);

@@ -91,10 +91,11 @@ export class WritingRun {
       return undefined;
     }
     // Register the run, so that it is aborted before the app's copies are moved or deleted.
-    const endWork = beginAppWork(appId, (cause) => {
+    const abort = (cause: AppWorkEnd) => {
       this.#endedBy = cause;
       stop.abort();
-    });
+    };
+    const endWork = beginAppWork(appId, abort, 'agent');
     await rollBackInterruptedRuns();
     await snapshotBegin(appId, this.#runId);
     return () => {
