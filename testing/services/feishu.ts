@@ -58,6 +58,7 @@ interface Stub {
   reply: object;
   status: number;
   times: number;
+  losesReply: boolean;
 }
 
 export type FakeFeishu = Awaited<ReturnType<typeof startFeishu>>;
@@ -134,6 +135,10 @@ export async function startFeishu() {
     const stub = stubs.find(({ pattern, times }) => times > 0 && pattern.test(`${method} ${url}`));
     if (!stub) return next();
     stub.times--;
+    if (stub.losesReply) {
+      await next();
+      c.res = undefined;
+    }
     return Response.json(await stub.reply, { status: stub.status });
   });
 
@@ -243,8 +248,13 @@ export async function startFeishu() {
     shown: (to = 'oc_direct') =>
       messages.filter((one) => one.to === to && !one.isRecalled).map((one) => one.versions.at(-1)),
     /** Answers matching requests with this reply instead. A promise delays it. */
-    stub(pattern: RegExp, reply: object, { status = 200, times = Infinity } = {}) {
-      stubs.push({ pattern, reply, status, times });
+    stub(
+      pattern: RegExp,
+      reply: object,
+      /** With `losesReply`, the request is carried out all the same. */
+      { status = 200, times = Infinity, losesReply = false } = {},
+    ) {
+      stubs.push({ pattern, reply, status, times, losesReply });
     },
     pushEvent,
     /** Delivers a message to the bot. Returns a function that delivers the same one again. */

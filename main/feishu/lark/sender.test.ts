@@ -33,6 +33,15 @@ test('a reply is one message that is edited in place, cancelled, or recalled whe
   ]);
 });
 
+test('a placeholder whose confirmation is lost still becomes the answer', async () => {
+  feishu.stub(/^POST .*messages/, {}, { status: 504, times: 1, losesReply: true });
+  await reply('Whole');
+  feishu.stub(/^POST .*messages/, {}, { status: 504, times: 1, losesReply: true });
+  void send({ ctx, messageId: 'n', phase: 'placeholder' });
+  await send({ ctx, messageId: 'n', phase: 'final', text: 'Brief', final: true });
+  expect(feishu.shown()).toEqual(['Whole', 'Brief']);
+});
+
 test('sends without a phase are buffered per thread until their final one', async () => {
   const a = { ...ctx, rootId: 'om_a' };
   const b = { ...ctx, rootId: 'om_b' };

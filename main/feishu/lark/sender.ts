@@ -55,6 +55,9 @@ class Reply {
   readonly #ctx: SendInput['ctx'];
   readonly #backoff: RateLimitBackoff | undefined;
   #remoteMessageId: string | undefined;
+  /** Repeats the first post under one id: if it had arrived after all, the platform names it again. */
+  readonly #firstPostId = randomUUID();
+  #isFirstPostUnconfirmed = false;
   /** Read at the start, since a cancellation can come while the desktop closes. */
   readonly #translator = getImTranslator();
   /** The text of sends without a phase, which shows only with the final one. */
@@ -78,7 +81,10 @@ class Reply {
     const t = await this.#translator;
     const [beginning = t('im.working')] = splitIntoPosts(text);
     if (this.#remoteMessageId) return this.#edit(this.#remoteMessageId, beginning);
-    this.#remoteMessageId = await this.#post('post', buildMarkdownContent(beginning));
+    this.#isFirstPostUnconfirmed = true;
+    const content = buildMarkdownContent(beginning);
+    this.#remoteMessageId = await this.#post('post', content, this.#firstPostId);
+    this.#isFirstPostUnconfirmed = false;
   }
 
   async #finish(answer: string): Promise<void> {
@@ -92,6 +98,7 @@ class Reply {
 
   /** A text that cannot be edited in is posted anew, so the chat never keeps half an answer. */
   async #showFinal(text: string): Promise<void> {
+    if (this.#isFirstPostUnconfirmed) await this.#showProgress(text).catch(() => {});
     const posts = splitIntoPosts(text);
     if (this.#remoteMessageId && posts.length === 1) {
       try {
