@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -13,6 +13,7 @@ import {
   type BrowserArtifactPathRequest,
   resolveBrowserArtifactPath,
 } from './tasks/artifact-path.ts';
+import { moveToFreePath } from './tasks/save-file.ts';
 import { parseInspectableUrl } from './tools/network-tool.ts';
 
 test("only the Browser app's own chat gets the user's tab", () => {
@@ -43,7 +44,7 @@ test("the agent stays on the hosts of the app's allowlist", async () => {
   expect(run).toHaveBeenCalledTimes(1);
 });
 
-test('a saved file stays in its folder, and the user approves all but plain documents', () => {
+test('a saved file stays in its folder, and the user approves all but plain documents', async () => {
   const rootDir = mkdtempSync(join(tmpdir(), 'artifacts-'));
   onTestFinished(() => rmSync(rootDir, { recursive: true }));
   writeFileSync(join(rootDir, 'report.pdf'), '');
@@ -69,6 +70,10 @@ test('a saved file stays in its folder, and the user approves all but plain docu
     expect([finalPath, confirmReason]).toEqual([join(rootDir, fileName), reason]);
   }
   expect(resolve({ requestedName: `${'字'.repeat(100)}.pdf` }).name).toMatch(/^字{80}-\w{8}\.pdf$/);
+
+  const move = moveToFreePath(join(rootDir, 'gone.part'), resolve({ requestedName: 'b.txt' }));
+  await expect(move).rejects.toThrow('ENOENT');
+  expect(readdirSync(rootDir), 'after a failed move').toEqual(['report.pdf']);
 });
 
 test('network errors are sampled on public pages only, and the newest fit the budget', () => {

@@ -20,7 +20,12 @@ import { downloadOwnDocument } from '../page-scripts/files.ts';
 import { driveTab } from '../tab-access.ts';
 import { extensionOf, resolveBrowserArtifactPath, type SaveTo } from './artifact-path.ts';
 import { type ArtifactTask, originForUrl } from './artifact-task.ts';
-import { askWhereToSave, describeFileError, describeSavedFile, takeFreePath } from './save-file.ts';
+import {
+  askWhereToSave,
+  describeFileError,
+  describeSavedFile,
+  moveToFreePath,
+} from './save-file.ts';
 
 const DOWNLOAD_START_TIMEOUT_MS = 30_000;
 
@@ -129,8 +134,8 @@ async function saveDownload(
   if (state === 'cancelled') throw new Error('USER_CANCELLED: download cancelled');
   if (state === 'failed') throw new Error('DOWNLOAD_FAILED: download interrupted');
   try {
-    const path = chosenPath ?? takeFreePath(decision);
-    await renameAcrossDevicesSafe(tempPath, path);
+    if (chosenPath) await renameAcrossDevicesSafe(tempPath, chosenPath);
+    const path = chosenPath ?? (await moveToFreePath(tempPath, decision));
     const file = await describeSavedFile(path, chosenPath !== undefined);
     const source = { url: redactBrowserUrlForOutput(download.url), origin };
     return { ...file, totalBytes: file.sizeBytes, ...source, dangerLevel, confirmReason };

@@ -1,10 +1,11 @@
 // Asks the user where to save, and puts a finished file there.
 import { createHash } from 'node:crypto';
 import { createReadStream, existsSync, mkdirSync, writeFileSync } from 'node:fs';
-import { stat } from 'node:fs/promises';
+import { rm, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
+import { renameAcrossDevicesSafe } from '@kivostrell/node-kit/atomic-write';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { resolveCollisionFreePath } from '../../app-views/downloads.ts';
 import { getDesktop } from '../../core/desktop.ts';
@@ -28,12 +29,22 @@ export async function askWhereToSave(
   return wouldOverwriteUnasked ? askWhereToSave(title, path, window, forceExtension) : path;
 }
 
-/** Creates an empty file under a name that is free now, which the decision's may no longer be. */
-export function takeFreePath({ rootDir, name }: BrowserArtifactPathDecision): string {
+/** Moves a file to a name that is free now, which the decision's may no longer be. */
+export async function moveToFreePath(
+  source: string,
+  { rootDir, name }: Pick<BrowserArtifactPathDecision, 'rootDir' | 'name'>,
+): Promise<string> {
   mkdirSync(rootDir, { recursive: true });
   const path = resolveCollisionFreePath(rootDir, name);
+  // An empty file keeps the name while a large one is copied from another disk.
   writeFileSync(path, '', { flag: 'wx' });
-  return path;
+  try {
+    await renameAcrossDevicesSafe(source, path);
+    return path;
+  } catch (error) {
+    await rm(path, { force: true });
+    throw error;
+  }
 }
 
 /** What events may say about a saved file: never its folder. */
