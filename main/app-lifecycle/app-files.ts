@@ -12,6 +12,7 @@ import {
   getAppContainerDir,
   resolveAppDir,
 } from '../app-home/app-paths.ts';
+import { stopAppWork } from '../app-home/app-work.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { resolveIncomingPreview } from '../app-home/incoming-previews.ts';
 import { buildUpdatedKivoJsonPayload, KIVO_JSON, manifestOf } from '../app-home/kivo-json.ts';
@@ -77,7 +78,9 @@ async function writeAppPage(
   manifest?: string,
   setup?: string,
 ): Promise<void> {
-  // The shell only writes whole packages of the older format, which may replace an installed app.
+  // The shell only writes whole packages of the older format, which may replace an installed app. A
+  // run that still changed that app would undo the package with its own work.
+  await stopAppWork(appId, 'install');
   const { archiveBeforeOverwrite } = await import('../install/archive.ts');
   await withContainerLock(appId, () => archiveBeforeOverwrite(resolveAppDir(appId), appId));
   await writeBranchFiles(appId, async () => ({

@@ -12,7 +12,7 @@ import {
   getAppsRoot,
   resolveAppDir,
 } from '../app-home/app-paths.ts';
-import { beginAppWork } from '../app-home/app-work.ts';
+import { beginAppWork, stopAppWork } from '../app-home/app-work.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { scanOneApp } from '../app-index/scan-app.ts';
 import { getShadowEntry } from '../app-index/shadow-registry.ts';
@@ -187,6 +187,10 @@ test('work on an app is stopped before its copies move, and may take the lock to
   await work();
   expect(await invoke('app:merge-branch', appId)).toMatchObject({ ok: true });
   expect(await pages()).toEqual(['undone', 'undone']);
+  await work();
+  await invoke('app-html:write', appId, 'imported', '{}');
+  await stopAppWork(appId, 'merge');
+  expect(await pages()).toEqual(['undone', 'imported']);
   await work();
   expect(await invoke('app-html:delete', appId)).toEqual({ ok: true });
   expect(existsSync(getAppContainerDir(appId))).toBe(false);
