@@ -8,8 +8,10 @@ type UsbInterface = { interfaceNumber: number; alternates: { interfaceClass: num
 const protectedClasses = [0x01, 0x03, 0x08, 0x0b, 0x0e, 0x10, 0xe0];
 const hubClass = 0x09;
 const maxTransferBytes = 32 * 1024 * 1024;
-/** Pages expect a transfer to wait for the device; the library's own limit is one second. */
+/** The library's own limit is one second. */
 const transferTimeoutMs = 60_000;
+/** Timers may fire that much early. */
+const toleranceMs = 1000;
 const usb = new WebUSB({ allowAllDevices: true });
 
 const idOf = ({ bus, address }: UsbDevice) => `${bus}-${address}`;
@@ -33,6 +35,20 @@ export const usbDriver: DeviceDriver = {
       bytes ? { status: 'ok', data: Buffer.from(bytes) } : { status: 'stall' };
     const sent = (bytesWritten: number) => ({ status: 'ok', bytesWritten });
     const limited = (length: number) => Math.min(length, maxTransferBytes);
+    let isOpen = true;
+    /** Pages expect a read to wait for as long as the device is idle. */
+    const waitForInput = async (endpoint: number, length: number) => {
+      while (true) {
+        const start = Date.now();
+        try {
+          return await device.nativeTransferIn(endpoint, transferTimeoutMs, length);
+        } catch (error) {
+          // The library reports a timeout like a cancelled transfer.
+          const hasTimedOut = Date.now() - start >= transferTimeoutMs - toleranceMs;
+          if (!isOpen || !hasTimedOut) throw error;
+        }
+      }
+    };
     return {
       methods: {
         selectConfiguration: changing((value) => device.selectConfiguration(value)),
@@ -48,14 +64,16 @@ export const usbDriver: DeviceDriver = {
           device.nativeControlTransferIn(setup, transferTimeoutMs, limited(length)).then(received),
         controlTransferOut: (setup, bytes) =>
           device.nativeControlTransferOut(setup, transferTimeoutMs, bytes).then(sent),
-        transferIn: (endpoint, length) =>
-          device.nativeTransferIn(endpoint, transferTimeoutMs, limited(length)).then(received),
+        transferIn: (endpoint, length) => waitForInput(endpoint, limited(length)).then(received),
         transferOut: (endpoint, bytes) =>
           device.nativeTransferOut(endpoint, transferTimeoutMs, bytes).then(sent),
         clearHalt: (direction, endpoint) => device.clearHalt(direction, endpoint),
         reset: () => device.reset(),
       },
-      close: () => device.close(),
+      close() {
+        isOpen = false;
+        return device.close();
+      },
     };
   },
 };
