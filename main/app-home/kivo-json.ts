@@ -11,11 +11,18 @@ const MONOTONIC_ARRAY_FIELDS = ['capabilities'] as const;
 
 type JsonRecord = Record<string, unknown>;
 
-/** The new content of `kivo.json`. Throws if the given text is not a JSON object. */
-export async function buildUpdatedKivoJsonPayload(appId: string, text: string): Promise<string> {
+/**
+ * The new content of `kivo.json`. Throws if the given text is not a JSON object. With `replaces` it
+ * belongs to another package, which must not get the rights of the present one.
+ */
+export async function buildUpdatedKivoJsonPayload(
+  appId: string,
+  text: string,
+  { replaces = false } = {},
+): Promise<string> {
   const incoming: unknown = JSON.parse(text);
   if (!isRecord(incoming)) throw new Error('INVALID_MANIFEST: a manifest must be a JSON object');
-  const present = await readPresent(appId);
+  const present = replaces ? {} : await readPresent(appId);
   const manifest = { ...manifestOf(incoming) };
   for (const field of MONOTONIC_ARRAY_FIELDS) {
     const known = manifestOf(present)[field];

@@ -87,7 +87,7 @@ async function writeAppPage(
     'index.html': html,
     ...(setup && { 'setup.json': setup }),
     ...(manifest && {
-      [KIVO_JSON]: await buildUpdatedKivoJsonPayload(appId, manifest),
+      [KIVO_JSON]: await buildUpdatedKivoJsonPayload(appId, manifest, { replaces: true }),
       // Those of a newer format would be read in place of this one.
       ...{ 'manifest.json': null, 'manifest.v2.json': null, 'handlers.json': null },
     }),

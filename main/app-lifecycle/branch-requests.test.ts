@@ -60,18 +60,20 @@ const pages = async () => [
   await readFile(join(resolveAppDir(appId), 'index.html'), 'utf8'),
 ];
 
-test('a single-file package takes the place of an app in the newer format, with manifest and tools', async () => {
+test('a single-file package takes the place of an app in the newer format, with its rights and tools', async () => {
   const folder = resolveAppDir(appId);
   await mkdir(folder, { recursive: true });
   const former = { schema_version: 2, id: appId, name: 'Former', version: '2.0.0' };
   await writeFile(join(folder, 'manifest.json'), JSON.stringify(former));
   await writeFile(join(folder, 'index.html'), 'former');
+  const rights = { manifest: { capabilities: ['host.process.spawn'] } };
+  await writeFile(join(folder, 'kivo.json'), JSON.stringify(rights));
   const handlers = { tools: [{ tool_name: 'search', description: 'Searches the notes' }] };
   await writeFile(join(folder, 'handlers.json'), JSON.stringify(handlers));
   await refreshAppTools(appId);
   expect(getShadowEntry(appId)?.tools).toHaveLength(1);
 
-  const manifest = { id: appId, name: 'New', version: '1.0.0' };
+  const manifest = { id: appId, name: 'New', version: '1.0.0', capabilities: ['ui'] };
   await invoke('app-html:write', appId, 'new', JSON.stringify({ manifest }));
   expect(scanOneApp(appId)?.package.manifest).toMatchObject(manifest);
   expect(getShadowEntry(appId)?.tools).toEqual([]);
