@@ -106,7 +106,8 @@ test('a message whose file is still downloading when the computer sleeps is answ
   wechat.deliver('sleep');
   wechat.deliver({ file_item: { file_name: 'x.txt', media: wechat.storeMedia('late') } });
   await logIn();
-  await untilShown('Cancelled', expect.stringContaining('Attached file'));
+  const replies = ['Cancelled', expect.stringContaining('Attached file')];
+  await expect.poll(() => wechat.shown().sort()).toEqual(replies);
 });
 
 test('a failure, an empty answer and a silent run are all reported in the chat', async () => {
