@@ -1,4 +1,11 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
@@ -106,6 +113,11 @@ test('the director lock refuses other runs, but not its own or after its holder 
   write(lock, { runId: 'first', pid: 2 ** 30 });
   expect((await kivoapp(`${prepare} --run-id second`)).code).toBe(0);
   expect(existsSync(join(home, lock))).toBe(false);
+
+  // Since the system's last start, the id has gone to another process.
+  write(lock, { runId: 'first', pid: process.pid });
+  utimesSync(join(home, lock), 0, 0);
+  expect((await kivoapp(`${prepare} --run-id third`)).code).toBe(0);
 });
 
 test("setup writes the slash command for the tools that it finds, and keeps the user's own", async () => {

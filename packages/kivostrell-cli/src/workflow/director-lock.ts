@@ -1,5 +1,14 @@
 // One run at a time works on an app, across all processes.
-import { linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  linkSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { isProcessAlive } from '@kivostrell/node-kit/process-tree';
 import { CliError } from '../cli-error.ts';
@@ -76,7 +85,9 @@ function tryLink(existing: string, path: string): boolean {
 function readLiveHolder(path: string): Holder | undefined {
   try {
     const holder: Holder = JSON.parse(readFileSync(path, 'utf8'));
-    return holder.pid > 0 && isProcessAlive(holder.pid) ? holder : undefined;
+    // After a restart of the system, the holder's id can belong to any process.
+    const isFromThisBoot = statSync(path).mtimeMs >= Date.now() - uptime() * 1000;
+    return isFromThisBoot && holder.pid > 0 && isProcessAlive(holder.pid) ? holder : undefined;
   } catch {
     return undefined;
   }
