@@ -1,13 +1,15 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import { getDownloadsFolder } from '../core/downloads-folder.ts';
 import { displayNameOf, normalizeCapabilities } from './app-manifest.ts';
 import { sanitizeDownloadFilename } from './downloads.ts';
 import { isSparseBitmapBlack } from './health/black-frame.ts';
+import { msUntilReady, noteLoads } from './page/readiness.ts';
 import { isPermitted } from './permissions.ts';
+import type { AppViewEntry } from './view-entry.ts';
 
 test('a suggested download name becomes a plain file name', () => {
   const cases: [string, string | RegExp][] = [
@@ -77,4 +79,13 @@ test("media needs a declared capability, the app's own page, and no veto by the 
   expect(isPermitted({ ...media, permission: 'geolocation' }, located)).toBe(true);
   getAppPermissions().set(entry.appId, 'media_capture', false);
   expect(isPermitted(media, entry)).toBe(false);
+});
+
+test('a loaded page takes calls soon, also after the clock was set back', () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const entry = {} as AppViewEntry;
+  noteLoads(entry).onLoadEnded?.();
+  vi.setSystemTime(Date.now() - 8 * 3_600_000);
+  expect(msUntilReady(entry)).toBeLessThanOrEqual(250);
 });

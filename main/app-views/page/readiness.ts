@@ -4,15 +4,17 @@ import type { AppViewEntry } from '../view-entry.ts';
 
 /** Pages may register their handlers shortly after the load event. */
 export const readyAfterLoadMs = 250;
-const loadedAt = new WeakMap<AppViewEntry, number>();
+const loads = new WeakMap<AppViewEntry, { time: number; readyAt: number }>();
 
 export const noteLoads = (entry: AppViewEntry): ViewCompanion => ({
-  onLoadEnded: () => loadedAt.set(entry, Date.now()),
+  // The wait must not depend on the system's clock, which may be set back by hours.
+  onLoadEnded: () =>
+    loads.set(entry, { time: Date.now(), readyAt: performance.now() + readyAfterLoadMs }),
 });
 
 export const hasLoadedSince = (entry: AppViewEntry, time: number): boolean =>
-  (loadedAt.get(entry) ?? 0) >= time;
+  (loads.get(entry)?.time ?? 0) >= time;
 
 /** Not positive if the page is ready. */
 export const msUntilReady = (entry: AppViewEntry): number =>
-  (loadedAt.get(entry) ?? 0) + readyAfterLoadMs - Date.now();
+  (loads.get(entry)?.readyAt ?? 0) - performance.now();
