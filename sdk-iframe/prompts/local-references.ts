@@ -30,8 +30,10 @@ export function collectLocalReferences(request: {
   const references = new Map<string, LocalReference>();
   for (const raw of [...attached, ...named]) {
     if (references.size === MAX_ATTACHMENTS) break;
-    // A name may really end in a bracket, as in "photos (2)".
-    const reference = resolveReference(raw) ?? resolveReference(trimPathMarks(raw));
+    // A name may really end in a bracket, as in "photos (2)". Chinese goes on without a space.
+    const [upToMark = ''] = raw.split(/[，。；：、！？）】]/);
+    const readings = [raw, trimPathMarks(raw), upToMark];
+    const reference = readings.map(resolveReference).find((found) => found !== undefined);
     if (reference) references.set(reference.path, reference);
   }
   return [...references.values()];

@@ -106,6 +106,10 @@ test('local references exist, are files or folders, and count once', () => {
   const quoting = { prompt: `<p>"${file}"</p>`, ignoresPromptPaths: true, localPaths: [folder] };
   expect(collectLocalReferences(quoting)).toMatchObject([{ path: folder }]);
 
+  // Chinese has no space after a comma.
+  const sentence = `背景换成 ${root}/link，大一点`;
+  expect(collectLocalReferences({ prompt: sentence })).toMatchObject([{ path: file }]);
+
   const localPaths = Array.from({ length: 20 }, (_, index) => join(root, `${index}.txt`));
   for (const path of localPaths) writeFileSync(path, '');
   expect(collectLocalReferences({ localPaths, prompt: '' })).toHaveLength(20);
