@@ -287,6 +287,13 @@ test('a request from a control skips the routing, and a stop holds it back until
   });
 });
 
+test('a question about a file goes to the agent, since a chat answer would not see it', async () => {
+  const page = await openPage();
+  page.post({ type: 'send', prompt: '这是什么', localPaths: ['/sketch.png'] });
+  await pass();
+  expect(page.server.paths).toEqual(['/api/orchestrator-create']);
+});
+
 test('each question gets its own minute, and is in the next request with its answer', async () => {
   const page = await openPage();
   const { server } = page;

@@ -28,15 +28,16 @@ const describe = (prompt: string, selection: DescribedElement[]) => ({
 
 /** A failed request is answered as chat: it must never start a run. */
 export async function resolveRoute(
-  prompt: string,
+  { prompt, localPaths }: Job,
   selection: DescribedElement[],
   isBuildRequest: boolean,
 ): Promise<Route> {
   const local = classifyLocalPromptRoute(prompt, editsExistingApp());
-  if (isBuildRequest && local !== 'ask_choice' && !localChatOnlyReply(prompt)) {
-    return { intent: editsExistingApp() ? 'edit_app' : 'create_app' };
-  }
+  const build: Route = { intent: editsExistingApp() ? 'edit_app' : 'create_app' };
+  if (isBuildRequest && local !== 'ask_choice' && !localChatOnlyReply(prompt)) return build;
   if (local) return { intent: local };
+  // A chat answer sees no files. The agent also answers a mere question, and then changes nothing.
+  if (localPaths.length > 0) return build;
   try {
     const { intent, reply } = await callRouting('/api/route-intent', describe(prompt, selection));
     return { intent: isOneOf(intents, intent) ? intent : 'clarify', reply: reply?.trim() };

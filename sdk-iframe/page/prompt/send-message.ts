@@ -100,7 +100,7 @@ async function handleMessage(
   }
 
   const isCurrent = watchConversation();
-  const route = await resolveRoute(prompt, selection, isBuildRequest);
+  const route = await resolveRoute(message, selection, isBuildRequest);
   if (!isCurrent()) return;
   // The server sees a creation only in a message that names the product. On a new app's page it is
   // implied, and the confirmation asks anyway.
