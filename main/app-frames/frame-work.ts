@@ -2,6 +2,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isWorkingForApp } from '../app-bridge/entry.ts';
 import { type FramedPage, findFramedPage, reloadFramedPage } from '../app-views/framed-pages.ts';
+import { deviceBroker } from '../device/entry.ts';
+import { findFeishuSupervisor } from '../feishu/entry.ts';
 import { processesByApp } from '../host-process/open-apps.ts';
 import { hasRunningCalls } from '../mcp-proxy/page-activity.ts';
 import { isWorkingOnWake } from '../runtime/recent-wakes.ts';
@@ -9,9 +11,13 @@ import { closeHiddenView } from './hidden-view.ts';
 
 const checkIntervalMs = 500;
 
-/** Resolves once the frame can be closed without ending a tool call, a wake or a program. */
+/**
+ * Resolves once the frame can be closed without ending a tool call, a wake, a program or a connection to
+ * a device, and without missing the messages that the app waits for.
+ */
 export async function whenFrameIdle(appId: string): Promise<void> {
-  while (isAtWork(appId)) await sleep(checkIntervalMs, undefined, { ref: false });
+  while (isAtWork(appId) || isListening(appId))
+    await sleep(checkIntervalMs, undefined, { ref: false });
 }
 
 /** For when another page has changed the app's data: that one goes, and the framed one loads again. */
@@ -30,5 +36,13 @@ function isAtWork(appId: string): boolean {
     isWorkingForApp(appId) ||
     isWorkingOnWake(appId) ||
     !!processesByApp.get(appId)?.isBusy
+  );
+}
+
+function isListening(appId: string): boolean {
+  if (!findFramedPage(appId)) return false;
+  return (
+    !!deviceBroker.current?.hasOpenHandles(appId) ||
+    !!findFeishuSupervisor()?.inbox.claims.has(appId)
   );
 }

@@ -9,6 +9,7 @@ import { WebSocketServer } from 'ws';
 import { findAppPage } from '../app-views.ts';
 import { checkScreen } from '../check-screen.ts';
 import { type OpenDesktop, openDesktop, waitFor } from '../desktop-driver.ts';
+import { answerPrompts } from '../device-app.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
 import { say } from '../scripted-chat.ts';
 import { installApp } from '../tool-servers.ts';
@@ -276,6 +277,17 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
     kivostrell.invoke('ws.send', { channel: reply.channel, data: 'hi' });
   })`);
   expect(echo).toBe('hi!');
+
+  // The app also lives on behind another one while it holds a connection to a device.
+  await answerPrompts(desktop, 'once');
+  await nosy.evaluate(`window.kept = 2;
+    kivostrell.invoke('net.tcp.connect', { host: '127.0.0.1', port: ${port} }).then((it) => (window.device = it.data))`);
+  await openFromSidebar('Notes');
+  await (await findFrame('app.local.notes')).locator('#editor').waitFor();
+  await openFromSidebar('Nosy');
+  await nosy.locator('input').waitFor();
+  expect(await nosy.evaluate('kept')).toBe(2);
+  await nosy.evaluate(`kivostrell.invoke('net.tcp.close', device)`);
 
   // An endless loop leaves the shell usable, and leaving the app closes its socket.
   await nosy.evaluate('void setTimeout(() => { for (;;); })');
