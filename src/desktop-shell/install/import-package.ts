@@ -2,7 +2,7 @@
 import type { PackagePeek } from '../../../contracts/ipc/package-transfer.ts';
 import { resolveLocalizedString } from '../../../contracts/locales.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
-import { normalizeV2IdToV1AppId, toFolderSafeAppId } from '../../../contracts/package/app-id.ts';
+import { normalizeV2IdToV1AppId } from '../../../contracts/package/app-id.ts';
 import { isRecord, isText } from '../../../contracts/records.ts';
 import { notifyAndRefresh } from '../../bridge/install-notice.ts';
 import { requestInstall } from '../../bridge/request-install.ts';
@@ -19,6 +19,7 @@ import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
 import { t } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { showInstallDialog } from './install-dialogs.ts';
+import { resolveLegacyId } from './legacy-identity.ts';
 import { recordApprovals, reviewPackage } from './review-package.ts';
 
 /** A result without `error` that is not `ok` means that the user declined. */
@@ -109,9 +110,13 @@ async function importLegacyBundle(bytes: Uint8Array): Promise<string | undefined
     // Reported below, like any other content that is not a package.
   }
   if (!isLegacyBundle(content)) throw new Error(t('install.notAPackage'));
-  const id = toFolderSafeAppId(content.manifest.id);
+  const { getApp } = useAppStore.getState();
+  const { id, sharesIdWith } = resolveLegacyId({ package: content }, getApp);
   const bundle = { ...content, manifest: { ...content.manifest, id } };
-  const peek = await peekLegacyBundle(bundle, bytes.length);
+  const peek = {
+    ...(await peekLegacyBundle(bundle, bytes.length)),
+    ...(sharesIdWith && { sharesId: { name: nameOf(sharesIdWith), isUnclear: false } }),
+  };
   if (!(await reviewPackage(peek))) return undefined;
   if (!(await requestInstall(bundle))) {
     throw new Error(t('install.legacyRefused'));
@@ -146,15 +151,10 @@ async function peekLegacyBundle(
 
 function describeReplaced(app: KivoAppEntry | undefined): Pick<PackagePeek, 'replaces'> {
   const version = app?.package.manifest.version;
-  return app
-    ? {
-        replaces: {
-          name: appNameOf(app, useUIStore.getState().locale),
-          version: isText(version) ? version : '',
-        },
-      }
-    : {};
+  return app ? { replaces: { name: nameOf(app), version: isText(version) ? version : '' } } : {};
 }
+
+const nameOf = (app: KivoAppEntry) => appNameOf(app, useUIStore.getState().locale);
 
 function isLegacyBundle(value: unknown): value is KivoAppPackage {
   return isRecord(value) && isRecord(value.manifest) && isText(value.manifest.id);

@@ -1,5 +1,6 @@
 // The registry's record of one app.
 import { resolveLocalizedString, type SupportedLocale } from '../../../contracts/locales.ts';
+import { lineageOf } from '../../../contracts/package/lineage.ts';
 import type { Locale } from '../../../contracts/texts/translator.ts';
 
 /** A plain text, or one text per locale ("en", "zh-CN"). */
@@ -60,6 +61,10 @@ export const toEngineLocale = (locale: Locale): SupportedLocale =>
 
 export const appNameOf = (app: KivoAppEntry, locale: Locale): string =>
   resolveLocalizedString(app.package.manifest.name, toEngineLocale(locale)) || appIdOf(app);
+
+/** Only older apps keep it outside their manifest. */
+export const dnaIdOf = ({ package: { manifest, meta } }: Pick<KivoAppEntry, 'package'>) =>
+  lineageOf(manifest).dna_id ?? lineageOf({ meta }).dna_id;
 
 export const emptyPrompt = (): KivoAppDna => ({ seed: { goal: '' }, current: { goal: '' } });
 

@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
+import { dnaIdOf } from '../../../../store/apps/app-entry.ts';
 import { useT } from '../../../../store/translate.ts';
 import { Pill } from '../layout.tsx';
 import { AppCard, type AppCardProps, ReleaseFields } from './card-parts.tsx';
-import { dnaIdOf } from './publish-session.ts';
 
 /** The card of an app that has not been published, or whose latest release was rejected. */
 export function PublishRow(props: AppCardProps) {

@@ -3,7 +3,6 @@ import { createStore } from 'zustand';
 import type { PublishRecord } from '../../../../../contracts/ipc/marketplace.ts';
 import { resolveLocalizedString } from '../../../../../contracts/locales.ts';
 import type { PublisherReleaseRow } from '../../../../../contracts/marketplace/records.ts';
-import { lineageOf } from '../../../../../contracts/package/lineage.ts';
 import { ownValue } from '../../../../../contracts/records.ts';
 import { desktopAPI } from '../../../../desktop-api.ts';
 import {
@@ -52,10 +51,6 @@ interface PublishSessionState {
  * before the app is published again.
  */
 const delistedVersions = new Map<string, string>();
-
-/** Only older apps keep it outside their manifest. */
-export const dnaIdOf = ({ package: { manifest, meta } }: KivoAppEntry) =>
-  lineageOf(manifest).dna_id ?? lineageOf({ meta }).dna_id;
 
 export class PublishSession {
   readonly state = createStore<PublishSessionState>(() => ({

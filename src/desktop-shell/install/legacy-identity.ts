@@ -1,0 +1,34 @@
+import { toFolderSafeAppId } from '../../../contracts/package/app-id.ts';
+import { coexistingId } from '../../../contracts/publish/install-decision.ts';
+import { isRecord, isText } from '../../../contracts/records.ts';
+import { type AppName, dnaIdOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
+
+/**
+ * The id under which a single-file package is installed. Two people may give their apps the same id,
+ * so another app is installed beside the one that has it: it would replace that and read its data.
+ */
+export function resolveLegacyId(
+  incoming: Pick<KivoAppEntry, 'package'>,
+  findApp: (appId: string) => KivoAppEntry | undefined,
+): { id: string; sharesIdWith?: KivoAppEntry } {
+  const { manifest } = incoming.package;
+  const id = toFolderSafeAppId(manifest.id);
+  const installed = findApp(id);
+  if (!installed || isSameApp(incoming, installed)) return { id };
+  const lineage = dnaIdOf(incoming) ?? `${namesIn(manifest.name)[0]}`;
+  return { id: coexistingId({ id, lineage, version: '' }), sharesIdWith: installed };
+}
+
+/** Without a lineage on both sides, the names decide. */
+function isSameApp(one: Pick<KivoAppEntry, 'package'>, other: KivoAppEntry): boolean {
+  const [lineage, otherLineage] = [dnaIdOf(one), dnaIdOf(other)];
+  if (lineage && otherLineage) return lineage === otherLineage;
+  const otherNames = namesIn(other.package.manifest.name);
+  return namesIn(one.package.manifest.name).some((name) => otherNames.includes(name));
+}
+
+/** In every language, in lower case. */
+const namesIn = (name: AppName) =>
+  (isRecord(name) ? Object.values(name) : [name])
+    .filter(isText)
+    .map((text) => text.trim().toLowerCase());
