@@ -5,8 +5,14 @@ import { call, on } from './rows.ts';
 type Ok = { ok: true } | Failure;
 
 export interface AppFileCalls {
-  /** The manifest and the setup record are JSON text. */
-  'app-html:write': (appId: string, html: string, manifest?: string, setup?: string) => Ok;
+  /** All but the page is JSON text. `dna` holds the lineage and the prompt. */
+  'app-html:write': (
+    appId: string,
+    html: string,
+    manifest?: string,
+    setup?: string,
+    dna?: string,
+  ) => Ok;
   'app-manifest:write': (appId: string, manifest: string) => Ok;
   /** Null for an app without a page. */
   'app-html:read': (appId: string) => string | null;

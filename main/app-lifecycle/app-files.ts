@@ -22,8 +22,8 @@ import { appLifecyclePorts } from './ports.ts';
 
 export function registerAppFileIPC(): void {
   const ok = { ok: true } as const;
-  handle('app-html:write', async (appId, html, manifest, setup) => {
-    await writeAppPage(appId, html, manifest, setup);
+  handle('app-html:write', async (...files) => {
+    await writeAppPage(...files);
     return ok;
   });
   handle('app-manifest:write', async (appId, manifest) => {
@@ -77,6 +77,7 @@ async function writeAppPage(
   html: string,
   manifest?: string,
   setup?: string,
+  dna?: string,
 ): Promise<void> {
   // The shell only writes whole packages of the older format, which may replace an installed app. A
   // run that still changed that app would undo the package with its own work.
@@ -86,6 +87,7 @@ async function writeAppPage(
   await writeBranchFiles(appId, async () => ({
     'index.html': html,
     ...(setup && { 'setup.json': setup }),
+    ...(dna && { 'dna.json': dna }),
     ...(manifest && {
       [KIVO_JSON]: await buildUpdatedKivoJsonPayload(appId, manifest, { replaces: true }),
       // Those of a newer format would be read in place of this one.

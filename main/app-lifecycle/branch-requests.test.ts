@@ -74,8 +74,10 @@ test('a single-file package takes the place of an app in the newer format, with 
   expect(getShadowEntry(appId)?.tools).toHaveLength(1);
 
   const manifest = { id: appId, name: 'New', version: '1.0.0', capabilities: ['ui'] };
-  await invoke('app-html:write', appId, 'new', JSON.stringify({ manifest }));
-  expect(scanOneApp(appId)?.package.manifest).toMatchObject(manifest);
+  const prompt = { seed: { goal: 'Notes' }, current: { goal: 'Notes' } };
+  const dna = JSON.stringify({ dna_id: 'a', prompt });
+  await invoke('app-html:write', appId, 'new', JSON.stringify({ manifest }), undefined, dna);
+  expect(scanOneApp(appId)?.package).toMatchObject({ manifest, prompt });
   expect(getShadowEntry(appId)?.tools).toEqual([]);
 });
 

@@ -59,15 +59,21 @@ function buildEntry(record: PackageRecord, previous: KivoAppEntry | undefined): 
   };
 }
 
-/** `setup` marks the sensitive values in the page, which an export must leave out. */
-async function writeFiles(record: PackageRecord, html: string, meta: unknown): Promise<void> {
-  const { manifest, setup } = record;
-  const kivoJson = toJsonFile({ manifest, meta });
+/**
+ * `setup` marks the sensitive values in the page, which an export must leave out. The prompt is what
+ * the next export tells about the app.
+ */
+async function writeFiles(
+  { manifest, setup, prompt }: PackageRecord,
+  html: string,
+  meta: KivoAppPackage['meta'],
+): Promise<void> {
   const writing = desktopAPI()?.appHtmlWrite?.(
     manifest.id,
     html,
-    kivoJson,
+    toJsonFile({ manifest, meta }),
     setup && toJsonFile(setup),
+    prompt && toJsonFile({ ...meta, prompt }),
   );
   const error = await failureOf(`pushLocalApp: writing the files of ${manifest.id}`, writing);
   if (error) throw new Error(error);
