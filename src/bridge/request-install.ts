@@ -34,6 +34,8 @@ export async function requestInstall(record: PackageRecord): Promise<boolean> {
   }
   const html = plan.action === 'install_direct' ? (record.html ?? '') : fillDefaults(record, plan);
   if (html === undefined) return refuse('requires config resolution not available locally');
+  // Nothing draws the page description that very old packages have instead.
+  if (html.trim() === '') return refuse('has no page');
   // Loaded on demand: the rules bring the bridge's schemas with them.
   const { validateKivoHtml } = await import('../../contracts/review/compliance.ts');
   const blockers = validateKivoHtml(html, manifest)
