@@ -1,13 +1,16 @@
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { setDesktop } from '../core/desktop.ts';
 import { createBrowserProviders } from './entry.ts';
 import { assertAllowedHost } from './guards.ts';
 import { InputLeaseRegistry } from './input-lease.ts';
 import { keepNewest } from './network-errors.ts';
 import { wait } from './page-actions.ts';
 import type { PageDriver } from './page-driver.ts';
+import { createWcvBrowserProvider } from './private-provider.ts';
 import { withCheck } from './tab-access.ts';
 import {
   type BrowserArtifactPathRequest,
@@ -109,4 +112,28 @@ test('an input lease has one holder, expires, and cannot be released by a former
   expect(onExpire).toHaveBeenCalledOnce();
   const second = leases.acquire('work', 'fill');
   expect([first, second].map((lease) => lease && leases.release(lease))).toEqual([false, true]);
+});
+
+test('a page that the agent has left alone for ten minutes is left', async () => {
+  vi.useFakeTimers();
+  const listen = () => () => {};
+  const page = {
+    ...{ on: listen, once: listen, holdDialogs: listen, decideNavigation() {}, setMuted() {} },
+    debugger: { on: listen, once: listen, attach: async () => {}, send: async () => {} },
+    load: vi.fn(async () => {}),
+  };
+  const session = { setUserAgent() {} };
+  setDesktop({ session: () => session, createHiddenPage: () => page } as unknown as Desktop);
+  onTestFinished(() => {
+    vi.useRealTimers();
+    setDesktop(undefined);
+  });
+  const browser = createWcvBrowserProvider();
+  for (const minutes of [9, 9]) {
+    await expect(browser.respondToDialog('none', { action: 'accept' })).rejects.toThrow('none');
+    vi.advanceTimersByTime(minutes * 60_000);
+  }
+  expect(page.load).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(page.load).toHaveBeenCalledWith('about:blank');
 });

@@ -17,6 +17,8 @@ import { describePage, evaluate, readPage, sendCommand, takeScreenshot } from '.
 /** In memory only. It has no handler for our schemes, for downloads or for permissions. */
 const PARTITION = 'agent-private-browser';
 const NAVIGATION_TIMEOUT_MS = 30_000;
+/** Long enough for the user to answer a question of the agent. */
+const IDLE_MS = 10 * 60_000;
 
 type PrivateProvider = Pick<BrowserOperations, (typeof PRIVATE_OPERATIONS)[number]>;
 
@@ -24,9 +26,22 @@ export function createWcvBrowserProvider(): PrivateProvider {
   const session = getDesktop().session(PARTITION);
   applyBrowserProfileRuntime(session);
   let current: Page | undefined;
+  let idleTimer: NodeJS.Timeout | undefined;
   let latestNavigation: object | undefined;
 
+  /**
+   * A hidden page runs at full speed, so a busy site would use the processor until the desktop quits.
+   * The blank one that follows keeps the session's cookies.
+   */
+  async function leavePage(): Promise<void> {
+    if (!current || current.isDestroyed) return;
+    await dialogsOf(current).dismiss();
+    await current.load('about:blank');
+  }
+
   function getPage(): Page {
+    clearTimeout(idleTimer);
+    idleTimer = setTimeout(() => leavePage().catch(() => {}), IDLE_MS).unref();
     if (current && !current.isDestroyed) return current;
     const page = getDesktop().createHiddenPage({ session, hasOwnProcess: true });
     confineToWeb(page);
