@@ -94,6 +94,7 @@ async function writeAppPage(
       ...{ 'manifest.json': null, 'manifest.v2.json': null, 'handlers.json': null },
     }),
   }));
+  await (await import('../engine-bridge/runs/kept-versions.ts')).forgetVersionBefore(appId);
   if (manifest) await (await import('../install/refresh-tools.ts')).refreshAppTools(appId);
   const note = manifest ? ' with its manifest' : '';
   console.log(`[app-html:write] ${appId}: ${html.length} characters${note}`);

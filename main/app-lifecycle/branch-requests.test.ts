@@ -18,6 +18,8 @@ import { scanOneApp } from '../app-index/scan-app.ts';
 import { getShadowEntry } from '../app-index/shadow-registry.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { connectPorts } from '../core/ports.ts';
+import { markAsBroken, undoBrokenRuns } from '../engine-bridge/runs/kept-versions.ts';
+import { beginWritingRun } from '../engine-bridge/runs/writing-run.ts';
 import { getFileBroker } from '../file-broker/services.ts';
 import { refreshAppTools } from '../install/refresh-tools.ts';
 import { readJsonlTail } from '../logs/log-reader.ts';
@@ -79,6 +81,17 @@ test('a single-file package takes the place of an app in the newer format, with 
   await invoke('app-html:write', appId, 'new', JSON.stringify({ manifest }), undefined, dna);
   expect(scanOneApp(appId)?.package).toMatchObject({ manifest, prompt });
   expect(getShadowEntry(appId)?.tools).toEqual([]);
+});
+
+test('a single-file package stays when the run before it is taken back', async () => {
+  await invoke('app-html:write', appId, 'A');
+  const run = await beginWritingRun(appId, 'run-1', new AbortController());
+  await writeFile(join(resolveAppDir(appId), 'index.html'), 'broken');
+  await run.settle('commit-undoably');
+  await markAsBroken(appId, 'run-1');
+  await invoke('app-html:write', appId, 'imported', '{}');
+  await undoBrokenRuns();
+  expect(await readFile(join(resolveAppDir(appId), 'index.html'), 'utf8')).toBe('imported');
 });
 
 test('an app is written, merged, edited, and its edits discarded', async () => {

@@ -48,6 +48,13 @@ export function undoRun(appId: string, runId: string): Promise<boolean> {
   });
 }
 
+/** The user has replaced the app's files, so the run that changed them before can't be taken back. */
+export function forgetVersionBefore(appId: string): Promise<void> {
+  const id = sanitizeAppId(appId);
+  versionsBefore.delete(id);
+  return clearBrokenMark(id);
+}
+
 /** The run has left an app that cannot start. Unless that is repaired, the next start undoes it. */
 export function markAsBroken(appId: string, runId: string): Promise<void> {
   const id = sanitizeAppId(appId);
