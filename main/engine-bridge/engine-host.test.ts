@@ -76,4 +76,5 @@ test('no engine survives shutdown, not even one that is still being created', as
   expect(log).toContain('end a');
   expect(host.engine).toBeUndefined();
   expect(await start).toContain('ENGINE_CLOSED');
+  await expect(host.findEngine()).rejects.toThrow('ending');
 });

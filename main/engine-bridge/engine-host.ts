@@ -84,9 +84,13 @@ export class EngineHost {
     return this.#engine ? Promise.resolve(this.#engine) : this.#nextChange();
   }
 
-  /** Waits only while the engine is being replaced. Rejects if that fails. */
-  findEngine(): Promise<KivoAgentEngine | undefined> {
-    return this.#isChanging ? this.#nextChange() : Promise.resolve(this.#engine);
+  /**
+   * Waits only while the engine is being replaced. Rejects if that fails, and with an `AbortError`
+   * once the program is ending.
+   */
+  async findEngine(): Promise<KivoAgentEngine | undefined> {
+    if (this.#isClosed) throw new DOMException('The program is ending', 'AbortError');
+    return this.#isChanging ? this.#nextChange() : this.#engine;
   }
 
   /** Disposes the engine; a later start creates a new one. */

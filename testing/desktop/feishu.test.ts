@@ -119,16 +119,22 @@ test('the owner reaches the agent from Feishu, an app uses the bot, and no secre
   feishu.deliver({ text: 'Tea' });
   await untilLastShown('Tea, then.');
 
-  // A quit leaves the bot enabled, so the next start connects it.
+  // A quit cancels the running answer and leaves the bot enabled, so the next start connects it.
+  turns.push({ text: 'Half again', end: 'stall' });
+  feishu.deliver({ text: 'Take the whole evening' });
+  await untilLastShown('Half again');
+  feishu.deliver({ text: 'Then tidy up' });
+  await untilLastShown('Working…');
   const firstOutput = desktop.output();
   await desktop.close({ keepsHome: true });
+  await expect.poll(() => feishu.shown().slice(6)).toEqual(['Cancelled', 'Cancelled']);
   turns.push({ status: 401, error: 'invalid api key' });
   feishu.deliver({ text: 'Sent while the desktop was off' });
   desktop = await openScriptedChat(model, desktop.home, feishu.env);
   await untilLastShown(expect.stringContaining('⚠️'));
   expect(await api('stop')).toEqual({ ok: true });
   expect(await api('configLoad')).toMatchObject({ config: { enabled: false }, hasSecret: true });
-  expect([feishu.shown().length, model.requests.length]).toEqual([7, 9]);
+  expect([feishu.shown().length, model.requests.length]).toEqual([9, 10]);
 
   await desktop.close({ keepsHome: true });
   const secrets = [FEISHU_BOT.appSecret, FEISHU_TOKEN];

@@ -134,7 +134,7 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
         }
       }
     } catch (error) {
-      if (signal.aborted) return undefined;
+      if (signal.aborted || (error as Error | undefined)?.name === 'AbortError') return undefined;
       notice = formatLarkError(error);
     } finally {
       clearTimeout(watchdog);
