@@ -84,6 +84,7 @@ async function writeAppPage(
   await stopAppWork(appId, 'install');
   const { archiveBeforeOverwrite } = await import('../install/archive.ts');
   await withContainerLock(appId, () => archiveBeforeOverwrite(resolveAppDir(appId), appId));
+  await (await import('../engine-bridge/runs/kept-versions.ts')).forgetVersionBefore(appId);
   await writeBranchFiles(appId, async () => ({
     'index.html': html,
     ...(setup && { 'setup.json': setup }),
@@ -94,7 +95,6 @@ async function writeAppPage(
       ...{ 'manifest.json': null, 'manifest.v2.json': null, 'handlers.json': null },
     }),
   }));
-  await (await import('../engine-bridge/runs/kept-versions.ts')).forgetVersionBefore(appId);
   if (manifest) await (await import('../install/refresh-tools.ts')).refreshAppTools(appId);
   const note = manifest ? ' with its manifest' : '';
   console.log(`[app-html:write] ${appId}: ${html.length} characters${note}`);
