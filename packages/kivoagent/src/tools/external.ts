@@ -18,7 +18,10 @@ export async function routedTools(
       const limit = AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]);
       const call = { ...context, signal: limit, toolCallId, name: definition.name, args: input };
       const result = await Promise.race([router?.invokeTool(call), whenAborted(limit)]);
-      if (!result) return failed(`${definition.name} gave no answer within ${timeoutMs / 1000} s.`);
+      if (!result) {
+        const problem = `${definition.name} gave no answer within ${timeoutMs / 1000} s.`;
+        return failed(`${problem} It may have taken effect: check before you repeat it.`);
+      }
       return { ...result, content: shorten(result.content) };
     },
   }));
@@ -30,6 +33,9 @@ const whenAborted = (signal: AbortSignal) =>
     signal.addEventListener('abort', () => resolve(undefined), { once: true });
   });
 
+/** The other agent isn't told of a timeout. */
+const stillAtWork =
+  'Its agent may still be at work, or waiting for the user. Do not send the request again.';
 const maxDelegationMs = 3_600_000;
 const minIdleMs = 30_000;
 
@@ -57,15 +63,16 @@ export async function delegateTools(
       );
       const timer = setTimeout(() => idle.abort(), idleMs);
       try {
-        const limits = [signal, idle.signal, AbortSignal.timeout(maxDelegationMs)];
+        const limit = AbortSignal.any([idle.signal, AbortSignal.timeout(maxDelegationMs)]);
         const { text, error } = await handler.delegate({
           appId: target.appId,
           appName: target.appName,
           requestText: request,
-          signal: AbortSignal.any(limits),
+          signal: AbortSignal.any([signal, limit]),
           heartbeat: () => timer.refresh(),
         });
-        return text === undefined ? failed(error) : shorten(text);
+        if (text !== undefined) return shorten(text);
+        return failed(limit.aborted ? `${error} ${stillAtWork}` : error);
       } finally {
         clearTimeout(timer);
       }
