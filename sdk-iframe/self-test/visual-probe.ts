@@ -75,7 +75,8 @@ function probePage(): VisualProbeSnapshot {
     const value = typeof control.value === 'string' ? control.value : null;
     // What lies behind a modal dialog is out of reach by design.
     const isReachable = modal ? modal.contains(control) : !control.closest('[inert]');
-    const visible = isReachable && isShown(control) && Number(opacity) > 0.01;
+    const isOpaque = Number(opacity) > 0.01;
+    const visible = isReachable && isShown(control) && isOpaque && !isBehindScreen(control);
     const inViewport =
       width * height > 0 && right > 0 && bottom > 0 && left < innerWidth && top < innerHeight;
     return {
@@ -103,14 +104,30 @@ function probePage(): VisualProbeSnapshot {
     };
   }
 
-  function hitTest(control: HTMLInputElement): VisualProbeControl['topElement'] {
+  function findHit(control: Element): Element | null {
     const { left, top, right, bottom } = control.getBoundingClientRect();
     const middle = (from: number, to: number, size: number) =>
       (Math.max(from, 0) + Math.min(to, size - 1)) / 2;
-    const hit = document.elementFromPoint(
+    return document.elementFromPoint(
       middle(left, right, innerWidth),
       middle(top, bottom, innerHeight),
     );
+  }
+
+  /** Behind a start screen or a dialog of the app's own. A cover that shows nothing is a defect. */
+  function isBehindScreen(control: Element): boolean {
+    let cover = findHit(control);
+    for (; cover && !cover.contains(control); cover = cover.parentElement) {
+      const { width, height } = cover.getBoundingClientRect();
+      const coversPage = width >= innerWidth * 0.95 && height >= innerHeight * 0.95;
+      const isLayer = /fixed|absolute/.test(getComputedStyle(cover).position);
+      if (coversPage && isLayer && (cover as HTMLElement).innerText?.trim()) return true;
+    }
+    return false;
+  }
+
+  function hitTest(control: HTMLInputElement): VisualProbeControl['topElement'] {
+    const hit = findHit(control);
     if (!hit) return null;
     // A click on its label reaches the control too.
     const self = control.contains(hit) || hit.closest('label')?.control === control;

@@ -240,8 +240,7 @@ test.each<[string, App]>([
     { ...exporter, body: '<a download="a.txt" href="data:text/plain,a">Export</a>' },
   ],
 ])('an app that %s passes, and nothing reaches the user', async (name, app) => {
-  const blockers = await findBlockers(install(`app.local.${name.replaceAll(' ', '-')}`, app));
-  expect(blockers.filter((text) => !text.includes('is covered by'))).toEqual([]);
+  expect(await findBlockers(install(`app.local.${name.replaceAll(' ', '-')}`, app))).toEqual([]);
   expect(await desktop.asked()).toEqual([]);
   expect(existsSync(join(desktop.home, 'Downloads', 'a.txt'))).toBe(false);
 });
