@@ -12,6 +12,8 @@ export function connectToHost(
 ): InvokeHost {
   interface Call {
     envelope: string;
+    /** False if a repetition could undo what others have done in between, and after the first. */
+    isRepeatable: boolean;
     isSent: boolean;
     timer?: ReturnType<typeof setTimeout>;
     resolve(result: unknown): void;
@@ -80,22 +82,28 @@ export function connectToHost(
     own.onmessage = ({ data }) => receive(JSON.parse(data));
     own.onclose = ({ code }) => {
       if (socket !== own) return;
-      disconnect();
       // Two pages with one visitor id would replace each other forever; the next call reconnects.
-      if (code === constants.closeReplaced) return;
+      const isReplaced = code === constants.closeReplaced;
+      disconnect({ repeatsCalls: !isReplaced });
+      if (isReplaced) return;
       retryTimer = setTimeout(connect, retryMs);
       retryMs = Math.min(retryMs * 2, LAST_RETRY_MS);
     };
   }
 
-  /** A call that was sent is not repeated: it may have been carried out. */
-  function disconnect(reason?: string): void {
+  /** A call that was sent may have been carried out, or be the reason for the loss. */
+  function disconnect({ reason = '', repeatsCalls = true } = {}): void {
     clearTimeout(retryTimer);
     socket?.close(1000, reason);
     socket = undefined;
     isReady = false;
     const error = finalError ?? failure('DISCONNECTED', 'The connection to the host was lost');
-    for (const [id, call] of calls) if (call.isSent || finalError) take(id)?.reject(error);
+    for (const [id, call] of calls) {
+      const isLost = call.isSent && !(repeatsCalls && call.isRepeatable);
+      if (isLost || finalError) take(id)?.reject(error);
+      if (call.isSent) call.isRepeatable = false;
+      call.isSent = false;
+    }
   }
 
   function becomeReady(): void {
@@ -152,7 +160,7 @@ export function connectToHost(
     return call;
   }
 
-  addEventListener('pagehide', () => disconnect('pagehide'));
+  addEventListener('pagehide', () => disconnect({ reason: 'pagehide' }));
   addEventListener('pageshow', ({ persisted }) => persisted && connect());
   connect();
 
@@ -160,7 +168,9 @@ export function connectToHost(
     new Promise((resolve, reject) => {
       if (finalError) throw finalError;
       const id = String(++lastId);
-      const call = { envelope: envelopeOf(id, method, args), isSent: false, resolve, reject };
+      const envelope = envelopeOf(id, method, args);
+      const isRepeatable = method !== 'mutateState' || args.revision !== undefined;
+      const call = { envelope, isRepeatable, isSent: false, resolve, reject };
       calls.set(id, call);
       startTimeout(id, call);
       if (isReady) send(call);

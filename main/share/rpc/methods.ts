@@ -6,6 +6,9 @@ import type { VisitorStorage } from '../databases.ts';
 
 const done = { ok: true };
 
+/** The last save of each app's common state. A visitor who missed the answer sends it again. */
+const lastSaves = new Map<string, string>();
+
 /** The state snapshot is common to all visitors; every other key belongs to one session. */
 export function invokeMethod(
   method: ShareMethod,
@@ -25,11 +28,19 @@ export function invokeMethod(
     }
     case 'mutateState': {
       const { value = null, revision } = args;
-      const isStale =
-        typeof revision === 'string' && revision !== revisionOf(storage.get(appId, APP_STATE_KEY));
-      if (isStale) throw new ShareCallError('STALE_STATE', 'another visitor has saved since');
+      if (typeof revision !== 'string') {
+        storage.set(appId, APP_STATE_KEY, value);
+        return done;
+      }
+      const [current, next] = [storage.get(appId, APP_STATE_KEY), value].map(revisionOf);
+      const save = `${sessionId} ${revision} ${next}`;
+      const isRepeated = current === next && lastSaves.get(appId) === save;
+      if (revision !== current && !isRepeated) {
+        throw new ShareCallError('STALE_STATE', 'another visitor has saved since');
+      }
       storage.set(appId, APP_STATE_KEY, value);
-      return typeof revision === 'string' ? { ...done, revision: revisionOf(value) } : done;
+      lastSaves.set(appId, save);
+      return { ...done, revision: next };
     }
     case 'storage.get':
       return storage.get(appId, storedKey());
