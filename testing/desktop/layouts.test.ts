@@ -175,7 +175,8 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
     manifest: {
       id: 'app.local.nosy',
       name: 'Nosy',
-      capabilities: ['storage', 'network', 'websocket', 'local_network'],
+      capabilities: ['storage', 'network', 'websocket', 'local_network', 'host.process.stream'],
+      binaries: [{ name: 'cat', source: 'system' }],
       dependencies: { 'left-pad': '1.3.0' },
       shared_libs: [{ ...missing, cdn: 'https://unpkg.com/kit@1.0.0/kit.js' }],
       exports: [{ name: 'wait', kind: 'read', mcp_instruction: 'Waits.', ui_tooltip: 'Wait' }],
@@ -252,7 +253,13 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
   await Promise.all([nosy.waitForNavigation(), nosy.evaluate('void kivostrell.reloadApp()')]);
   await expect.poll(() => nosy.evaluate(`kivostrell.storage.getCached('a')`)).toBe(1);
 
-  // A link leads out only while the app has the network. Each change loads the page again.
+  // A link leads out only while the app has the network. Each change loads the page again, but ends
+  // neither its programs nor what the user types.
+  const onProgram = (action: string, payload: object) =>
+    nosy.evaluate<{ ok: boolean; threadId: string }>(
+      `kivostrell.invoke('host.process.stream.${action}', ${JSON.stringify(payload)})`,
+    );
+  const { threadId } = await onProgram('spawn', { command: 'cat' });
   await nosy.locator('input').fill('typed');
   for (const isOn of [false, true]) {
     const change = desktop.call('appPermissionsSet', 'app.local.nosy', 'network', isOn);
@@ -268,6 +275,9 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
   await expect
     .poll(async () => (await desktop.asked()).map(({ options }) => options))
     .toEqual(['https://out.test/true']);
+
+  expect(await onProgram('send', { threadId, data: 'x' })).toEqual({ ok: true });
+  await onProgram('abort', { threadId });
 
   const echo = await nosy.evaluate(`new Promise(async (resolve) => {
     addEventListener('kivostrell:event', ({ detail }) =>

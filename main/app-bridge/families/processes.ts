@@ -1,4 +1,4 @@
-// Programs that an app runs. They belong to the app's view and survive a reload of its page.
+// Programs that an app runs. They belong to the app's view or frame and survive a reload of its page.
 import { processActions } from '../../../contracts/app-bridge/actions/processes.ts';
 import type { ActionPayload } from '../../../contracts/app-bridge/actions.ts';
 import { BridgeError } from '../../../contracts/app-bridge/errors.ts';
@@ -6,6 +6,7 @@ import type { StreamEvent } from '../../../contracts/app-bridge/page-messages.ts
 import type { KivoManifestV2 } from '../../../contracts/manifest/types.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { getAppViewManager } from '../../app-views/current-manager.ts';
+import { findReadyFramedPage } from '../../app-views/framed-pages.ts';
 import { AppProcesses, type SendEvent, STOP_GRACE_MS } from '../../host-process/app-processes.ts';
 import type { Launch } from '../../host-process/launch.ts';
 import {
@@ -14,6 +15,7 @@ import {
   whenEarlierProcessesEnded,
 } from '../../host-process/open-apps.ts';
 import { ProgramError } from '../../host-process/program-error.ts';
+import type { Caller } from '../../ipc/registry.ts';
 import { appendSandboxRuntimeTrace } from '../../logs/sandbox-trace.ts';
 import { type BridgeCall, defineFamily } from '../family.ts';
 import { requireConsent } from '../require-consent.ts';
@@ -151,10 +153,21 @@ function processesOf({ appId, frame }: BridgeCall): AppProcesses {
   if (existing) return existing;
   const processes = new AppProcesses(appId);
   processesByApp.set(appId, processes);
-  const hasView = () => getAppViewManager()?.getViewEntry(appId) !== undefined;
-  // A hidden test page has no view whose end would stop them.
-  if (!hasView()) frame.onGone(() => hasView() || endAppProcesses(appId));
+  if (!hasView(appId)) void endWithPages(appId, frame);
   return processes;
+}
+
+const hasView = (appId: string) => getAppViewManager()?.getViewEntry(appId) !== undefined;
+
+/** For the pages of a frame and for a hidden test page, which have no view whose end would stop them. */
+async function endWithPages(appId: string, frame: Caller): Promise<void> {
+  for (let page: Caller | undefined = frame; page; page = await findReadyFramedPage(appId)) {
+    const gone = Promise.withResolvers<void>();
+    if (page.isAlive()) page.onGone(gone.resolve);
+    else gone.resolve();
+    await gone.promise;
+  }
+  if (!hasView(appId)) await endAppProcesses(appId);
 }
 
 function requireRunning(appId: string, threadId: string) {
