@@ -20,6 +20,7 @@ import * as authoring from './authoring/entry.ts';
 import * as browserHost from './browser-host/entry.ts';
 import * as cliBridge from './cli-bridge/entry.ts';
 import * as codeRuntime from './code-runtime/entry.ts';
+import { watchDiskSpace } from './core/disk-space.ts';
 import type { Step } from './core/lifecycle.ts';
 import { recordStateFiles } from './core/state-inventory.ts';
 import * as debug from './debug/entry.ts';
@@ -143,6 +144,7 @@ export const readySteps: readonly Row[] = [
   { name: 'release of page messages', start: releaseMessages },
   // The browser writes its last files after the disposers have run.
   { name: 'list of state files', start: () => () => void process.once('exit', recordStateFiles) },
+  { name: 'disk space', start: watchDiskSpace },
   { name: 'power and focus', start: shellWindow.watchPower },
   { name: 'CLI bridge', start: cliBridge.startCliBridgeServer, stop: 'cliBridge' },
   { name: 'app leases', start: logs.startLeases, stop: 'lease' },

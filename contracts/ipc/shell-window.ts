@@ -12,7 +12,14 @@ export interface RuntimeInstancePayload {
 export type DamagedFile =
   | { kind: 'set-aside'; path: string; copyPath: string }
   | {
-      kind: 'missing' | 'permissions-denied' | 'secret' | 'secret-key' | 'web-storage';
+      kind:
+        | 'missing'
+        | 'permissions-denied'
+        | 'secret'
+        | 'secret-key'
+        | 'web-storage'
+        /** Nothing is damaged yet. `path` is the folder that can't grow. */
+        | 'disk-full';
       path: string;
     };
 

@@ -9,6 +9,7 @@ import { isRecord } from '../../contracts/records.ts';
 import { reportDamagedFile } from './damage-reports.ts';
 import { readJsonObject } from './json-file.ts';
 import { getDotFolder, getUserDataDir, WEB_PROFILE_FOLDER } from './paths.ts';
+import { restoreWebStorage } from './web-storage-links.ts';
 
 const getInventoryFile = () => join(getUserDataDir(), 'state-inventory.json');
 const getBrowserFolder = () => join(getUserDataDir(), WEB_PROFILE_FOLDER, 'Default');
@@ -49,6 +50,7 @@ let webStorageLoss: 'none' | 'found' | 'taken' = 'none';
 
 /** Reports what is gone since the last quit. Call it before the browser starts. Never throws. */
 export function checkStateFiles(): { isBrowserProfileDamaged: boolean } {
+  const isRestored = restoreWebStorage();
   const inventory = readJsonObject(getInventoryFile());
   webStorageSaves = Number(inventory?.webStorageSaves) || 0;
   expectedSaves = webStorageSaves;
@@ -63,7 +65,7 @@ export function checkStateFiles(): { isBrowserProfileDamaged: boolean } {
     console.warn(`[state] ${path} is missing or empty`);
     reportDamagedFile({ kind: 'missing', path });
   }
-  if (find('webStorage', isCutOrZeroed).length > 0) reportLostWebStorage();
+  if (!isRestored && find('webStorage', isCutOrZeroed).length > 0) reportLostWebStorage();
   writeInventory({});
   return { isBrowserProfileDamaged: find('browserInstalls', isCutOrZeroed).length > 0 };
 }

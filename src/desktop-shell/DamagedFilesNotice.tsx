@@ -10,6 +10,7 @@ const textKeys = {
   secret: 'shell.secretDamaged',
   'secret-key': 'shell.secretKeyDamaged',
   'web-storage': 'shell.webStorageLost',
+  'disk-full': 'shell.diskFull',
 } as const;
 
 /** Names the state files that were found damaged or missing, until the user dismisses the notice. */

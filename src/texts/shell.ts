@@ -29,6 +29,10 @@ export const shellTexts = defineTexts({
     en: 'The permissions that you had switched off for your apps are on again, because the file that stored them is gone. Check what each app may do, or quit and restore a backup to {path}',
     zh: '保存应用权限的文件已丢失，你之前关闭的权限已重新开启。请检查各应用的权限，或退出后将备份还原到 {path}',
   },
+  diskFull: {
+    en: 'The disk is full, so new messages and the data of your apps may not be saved. Make room on the disk that holds {path}, then restart KivoStrell.',
+    zh: '磁盘已满，新消息和应用数据可能无法保存。请在 {path} 所在的磁盘上腾出空间，然后重新启动 KivoStrell。',
+  },
   webStorageLost: {
     en: "KivoStrell's browser storage was damaged or deleted. That does not affect your apps and keys, and your model and the text of the main chats come back from other files where possible. Preferences, edit chats and some data of your apps may be lost. If you have a backup, quit and restore the folder {path}",
     zh: 'KivoStrell 的浏览器存储已损坏或被删除。你的应用和密钥不受影响，模型设置和主聊天的文字会尽量从其他文件恢复。偏好设置、编辑聊天和应用的部分数据可能已丢失。如有备份，请退出后还原文件夹 {path}',
