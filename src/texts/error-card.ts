@@ -28,6 +28,11 @@ export const errorCardTexts = defineTexts({
     zh: '请把任务拆小一些，分几次完成。',
   },
   network: { en: 'The network does not answer', zh: '网络连接有问题' },
+  diskFull: { en: 'The disk is full', zh: '磁盘已满' },
+  diskFullHint: {
+    en: 'Make room on the disk, then try again.',
+    zh: '请腾出磁盘空间，然后重试。',
+  },
   networkHint: {
     en: 'Check your connection and proxy settings, then try again.',
     zh: '请检查网络或代理设置，然后重试。',

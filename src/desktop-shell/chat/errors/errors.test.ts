@@ -14,6 +14,7 @@ test('an error is matched by its code, or else by its text', () => {
     ['NETWORK ERROR', undefined, 'The network does not answer'],
     ['socket hang up', undefined, 'The model service is unstable'],
     ['temperature: only 1 is allowed', undefined, 'The model refuses the temperature setting'],
+    ['ENOSPC: no space left on device, write', undefined, 'The disk is full'],
     ['Bad request', undefined, 'The model refused this request'],
     ['constructor', 'constructor', undefined],
   ];

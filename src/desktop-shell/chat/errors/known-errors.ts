@@ -9,6 +9,7 @@ interface FriendlyError {
 
 /** Order matters: the first key that the error's text contains wins. */
 const KNOWN_ERRORS = {
+  ENOSPC: { title: 'errorCard.diskFull', hint: 'errorCard.diskFullHint' },
   'API key is invalid': { title: 'errorCard.invalidKey', hint: 'errorCard.invalidKeyHint' },
   'Rate limit exceeded': { title: 'errorCard.rateLimit', hint: 'errorCard.rateLimitHint' },
   context_length_exceeded: {
