@@ -2,7 +2,7 @@
 // is simply unknown here.
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { startTree, stopTree, whenTreeEnded } from '@kivostrell/node-kit/process-tree';
+import { guardTree, startTree, stopTree, whenTreeEnded } from '@kivostrell/node-kit/process-tree';
 import { BridgeError } from '../../contracts/app-bridge/errors.ts';
 import type { PageEvents } from '../../contracts/app-bridge/page-messages.ts';
 import { messageOf } from '../../contracts/message-of.ts';
@@ -126,6 +126,7 @@ export class AppProcesses {
     // The app may have been closed while its runtime was downloading.
     if (this.signal.aborted) throw new Error('The app has been closed');
     const child = startTree(command, args, { cwd, env });
+    guardTree(child);
     const forget = () => {
       this.#trees.delete(child);
       endWork();

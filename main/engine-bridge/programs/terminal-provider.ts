@@ -2,7 +2,7 @@
 // has already applied its command policy to them.
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import type { ProcessStatus, ShellProfile, TerminalProvider } from '@kivostrell/kivoagent';
-import { endTree, killProcessTree, startTree } from '@kivostrell/node-kit/process-tree';
+import { endTree, guardTree, killProcessTree, startTree } from '@kivostrell/node-kit/process-tree';
 import { withoutModelKeys } from '../../../contracts/engine/model-keys.ts';
 import { runOpContext } from '../runs/run-scope.ts';
 import { acquireNamedApps } from './acquire-apps.ts';
@@ -73,6 +73,7 @@ export function createTerminalProvider(
       count += 1;
       const sessionId = `term-${Date.now()}-${count}`;
       const { child, stdout, stderr } = start(commandLine, workdir);
+      guardTree(child);
       const tracked: TrackedProcess = {
         command: commandLine,
         status: 'running',

@@ -41,6 +41,25 @@ export function startTree(
   return child;
 }
 
+/**
+ * Ends the tree also if this process is killed, as when memory runs out. A server would otherwise
+ * keep its port, and the next one could not start. Windows has no groups to signal.
+ */
+export function guardTree(child: ChildProcess): void {
+  const { pid } = child;
+  if (pid === undefined || process.platform === 'win32') return;
+  // The guard's input closes when this process ends, however that happens.
+  const script = 'read -r _; kill -s TERM -- "-$0" && sleep 3 && kill -s KILL -- "-$0"';
+  const guard = spawn('/bin/sh', ['-c', script, String(pid)], {
+    detached: true,
+    env: { PATH: '/usr/bin:/bin' },
+    stdio: ['pipe', 'ignore', 'ignore'],
+  });
+  guard.on('error', (error) => console.warn(`[process-tree] no guard for ${pid}:`, error.message));
+  guard.unref();
+  void whenTreeEnded(child).then(() => guard.kill('SIGKILL'));
+}
+
 export interface StopOptions {
   signal?: NodeJS.Signals | undefined;
   graceMs?: number | undefined;
