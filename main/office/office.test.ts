@@ -1,6 +1,8 @@
 import {
+  closeSync,
   existsSync,
   mkdirSync,
+  openSync,
   readFileSync,
   symlinkSync,
   truncateSync,
@@ -61,12 +63,16 @@ test('a document is classified by its cleaned name', async () => {
 test('a session is replaced, restored, exported and disposed of, by its own app only', async () => {
   const created = await host.createSession(appId, { name: 'a.txt', base64: btoa('first') });
   const { sessionId: id, workspacePath } = created;
+  const whileReplaced = openSync(workspacePath, 'r');
   const replaced = await host.replaceSessionFile(appId, id, write('tmp/b.txt', 'second'));
   expect(replaced).toMatchObject({
     version: 2,
     size: 6,
     snapshots: [{ label: 'import' }, { label: 'before-replace-session-file' }],
   });
+  // Overwritten in place, the document would be lost when the disk is full.
+  expect(readFileSync(whileReplaced, 'utf8')).toBe('first');
+  closeSync(whileReplaced);
   await host.restoreSession(appId, id, created.snapshots[0]?.snapshotId ?? '');
   expect(await host.exportSession(appId, id)).toMatchObject({ base64: btoa('first'), version: 3 });
 

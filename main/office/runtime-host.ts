@@ -1,7 +1,8 @@
 // Keeps the documents that apps have open: a private working copy of each, and its snapshots.
 import { randomBytes, randomUUID } from 'node:crypto';
-import { chmod, copyFile, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
+import { atomicCopy } from '@kivostrell/node-kit/atomic-write';
 import type { ActionPayload } from '../../contracts/app-bridge/actions.ts';
 import { withFolderLock } from '../app-home/container-lock.ts';
 import { describeDocument, safeName } from './document-types.ts';
@@ -179,10 +180,8 @@ async function replaceContent(session: OfficeSession, source: string): Promise<v
 }
 
 /** The working copy must be writable even if its source is not. */
-async function copyIn(source: string, workspacePath: string): Promise<void> {
-  await copyFile(source, workspacePath);
-  await chmod(workspacePath, 0o600);
-}
+const copyIn = (source: string, workspacePath: string) =>
+  atomicCopy(source, workspacePath, { mode: 0o600 });
 
 function publicView(session: OfficeSession) {
   const { sessionId, version, size, workspacePath, sourcePath, savedAt, createdAt } = session;

@@ -1,5 +1,5 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { copyFile, mkdir, open, rename, rm } from 'node:fs/promises';
+import { chmod, copyFile, mkdir, open, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 
 /**
@@ -57,15 +57,25 @@ export async function renameAcrossDevicesSafe(source: string, target: string): P
     await rename(source, target);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
-    const arriving = temporaryPathFor(target);
-    try {
-      await copyFile(source, arriving);
-      await rename(arriving, target);
-    } catch (failure) {
-      await rm(arriving, { force: true }).catch(() => {});
-      throw failure;
-    }
+    await atomicCopy(source, target);
     await rm(source);
+  }
+}
+
+/** Replaces a file with a copy. Copying onto it directly would delete it when the disk is full. */
+export async function atomicCopy(
+  source: string,
+  target: string,
+  { mode }: { mode?: number } = {},
+): Promise<void> {
+  const arriving = temporaryPathFor(target);
+  try {
+    await copyFile(source, arriving);
+    if (mode !== undefined) await chmod(arriving, mode);
+    await rename(arriving, target);
+  } catch (failure) {
+    await rm(arriving, { force: true }).catch(() => {});
+    throw failure;
   }
 }
 
