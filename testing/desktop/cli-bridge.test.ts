@@ -264,8 +264,9 @@ test('a snapshot describes a hidden app, and its input probe restores the field'
 });
 
 test('an interaction uses real input, goes on after a failed step, and restores values', async () => {
-  const dueDate = "document.forms[0].insertAdjacentHTML('beforeend', '<input type=date id=due>')";
-  await call('probe', { input: { script: dueDate } });
+  const fields = '<input type=date id=due><div id=note contenteditable>A <b>bold</b> plan</div>';
+  const addFields = `document.forms[0].insertAdjacentHTML('beforeend', '${fields}')`;
+  await call('probe', { input: { script: addFields } });
   const result = await call('interact', {
     input: {
       restoreValue: true,
@@ -284,6 +285,7 @@ test('an interaction uses real input, goes on after a failed step, and restores 
         { type: 'hover' } as never,
         { type: 'input', selector: '#due', text: '2026-03-04' },
         { type: 'input', selector: '#due', text: 'May 1' },
+        { type: 'input', selector: '#note', text: 'typed' },
         { type: 'scroll', deltaY: 300 },
       ],
     },
@@ -304,12 +306,13 @@ test('an interaction uses real input, goes on after a failed step, and restores 
     { ok: false, error: 'unknown step type' },
     { before: { value: '' }, after: { value: '2026-03-04' } },
     { ok: false, error: expect.stringContaining('cannot hold "May 1"') },
+    { before: { value: 'A bold plan' }, after: { value: 'typed' } },
     { ok: true },
   ]);
-  const script = "[document.querySelector('#name').value, scrollY]";
+  const script = "[$('#name').value, $('#note').innerHTML, scrollY]";
   await expect
     .poll(async () => (await call('probe', { input: { script } })).json?.value)
-    .toEqual(['old', 300]);
+    .toEqual(['old', 'A <b>bold</b> plan', 300]);
 });
 
 test('an interaction ends when its client disconnects', async () => {

@@ -18,6 +18,7 @@ import { messageOf } from '../../../contracts/message-of.ts';
 import { ownValue } from '../../../contracts/records.ts';
 import { clamp, optionalText } from '../http.ts';
 import type { ElementFacts, PageOperations } from './page-operations.ts';
+import type { FieldContent } from './page-scripts.ts';
 import { captureRuntimeScreenshot } from './screenshot.ts';
 
 export interface StepContext {
@@ -26,7 +27,7 @@ export interface StepContext {
   signal: AbortSignal;
   takeSnapshot(): Promise<RuntimeSnapshot>;
   /** Collects what the fields held before they were typed into, if they are to be restored. */
-  oldValues: { selector: string; value: string }[] | undefined;
+  oldContents: { selector: string; content: FieldContent }[] | undefined;
 }
 
 type StepRunner = (step: RawStep, context: StepContext) => Promise<object>;
@@ -91,16 +92,17 @@ function refuseObstructed(action: string, { selector, targetHit, topSelector }: 
   );
 }
 
-async function input(step: RawStep, { operations, oldValues }: StepContext) {
+async function input(step: RawStep, { operations, oldContents }: StepContext) {
   const selector = optionalText(step.selector);
   const text = String(step.text ?? step.value ?? '');
   const readValue = async () => (selector ? operations.readControlValue(selector) : null);
   const before = await readValue();
   const point = await operations.resolveInteractionPoint(step);
   refuseObstructed('input', point);
-  if (selector && before?.ok) oldValues?.push({ selector, value: before.value });
+  const content = oldContents && selector ? await operations.readContent(selector) : null;
+  if (selector && content) oldContents?.push({ selector, content });
   await operations.type(point, selector, text);
-  const restored = oldValues ? 'after_steps' : false;
+  const restored = oldContents ? 'after_steps' : false;
   return { selector, textLength: text.length, point, before, after: await readValue(), restored };
 }
 

@@ -63,7 +63,7 @@ async function runSteps(
     operations: new PageOperations(page),
     signal,
     takeSnapshot: () => buildRuntimeSnapshot(appId, { includeScreenshot }),
-    oldValues: input.restoreValue === true ? [] : undefined,
+    oldContents: input.restoreValue === true ? [] : undefined,
   };
   const allowFileChoosers = await suppressFileChoosers(page);
   try {
@@ -72,7 +72,7 @@ async function runSteps(
       signal.throwIfAborted();
       results.push(await runStep(step, context));
     }
-    const restores = await restoreValues(context);
+    const restores = await restoreFields(context);
     signal.throwIfAborted();
     const snapshot = input.includeSnapshot === false ? undefined : await context.takeSnapshot();
     const failed = results.find(({ ok }) => !ok);
@@ -92,12 +92,12 @@ async function suppressFileChoosers(page: Page): Promise<() => void> {
   return () => void intercept(false).then(() => session.detach());
 }
 
-async function restoreValues({ oldValues = [], operations, signal }: StepContext) {
+async function restoreFields({ oldContents = [], operations, signal }: StepContext) {
   const restores: InteractResponse['restores'] = [];
-  for (const { selector, value } of oldValues.toReversed()) {
+  for (const { selector, content } of oldContents.toReversed()) {
     signal.throwIfAborted();
     try {
-      await operations.setControlValue(selector, value);
+      await operations.restoreContent(selector, content);
       restores.push({ ok: true, selector });
     } catch (error) {
       restores.push({ ok: false, selector, error: messageOf(error) });

@@ -9,14 +9,16 @@ import { isUserTypingOutside } from '../../debug/simulate/user-typing.ts';
 import { enqueueRuntimeEvidence, runtimeEval, whenLoaded } from './evidence-queue.ts';
 import {
   chooseValue,
+  type FieldContent,
   findEditable,
   findPoint,
   type PointQuery,
+  readContent,
   readFacts,
   readValue,
   readViewport,
   selectContent,
-  writeValue,
+  writeContent,
 } from './page-scripts.ts';
 
 const SCRIPT_TIMEOUT_MS = 2_000;
@@ -56,8 +58,12 @@ export class PageOperations {
     return this.#run('read element', callSource(readFacts, selector));
   }
 
-  setControlValue(selector: string, value: string): Promise<void> {
-    return this.#run('set value', callSource(writeValue, selector, value));
+  readContent(selector: string): Promise<FieldContent | null> {
+    return this.#run('read content', callSource(readContent, selector));
+  }
+
+  restoreContent(selector: string, content: FieldContent): Promise<void> {
+    return this.#run('restore content', callSource(writeContent, selector, content));
   }
 
   findFirstEditableSelector(): Promise<string | null> {

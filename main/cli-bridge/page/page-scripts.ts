@@ -2,6 +2,7 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: the rendered text is what a user sees
 import type { InteractionPoint, ValueRead } from '../../../contracts/cli-bridge/runtime.ts';
 
+export type FieldContent = { value: string } | { html: string };
 export type PointQuery = { selector: string } | { textIncludes?: string; textMatches?: string };
 
 /** The centre of the element or control that the query names, and what a click there would hit. */
@@ -86,13 +87,20 @@ export function selectContent(selector: string): void {
   else getSelection()?.selectAllChildren(element);
 }
 
-export function writeValue(selector: string, value: string): void {
+/** What a field holds, to give it back later. Rich text would lose its formatting as a plain value. */
+export function readContent(selector: string): FieldContent | null {
+  const element = document.querySelector<HTMLInputElement>(selector);
+  if (!element) return null;
+  return typeof element.value === 'string' ? { value: element.value } : { html: element.innerHTML };
+}
+
+export function writeContent(selector: string, content: FieldContent): void {
   const element = document.querySelector<HTMLInputElement>(selector);
   if (!element) throw new Error('Element not found');
   // Frameworks shadow `value` on the element and ignore events for a value that they saw being set.
-  if (typeof element.value === 'string') {
-    Reflect.set(Object.getPrototypeOf(element), 'value', value, element);
-  } else element.textContent = value;
+  if ('value' in content) {
+    Reflect.set(Object.getPrototypeOf(element), 'value', content.value, element);
+  } else element.innerHTML = content.html;
   for (const type of ['input', 'change']) element.dispatchEvent(new Event(type, { bubbles: true }));
 }
 

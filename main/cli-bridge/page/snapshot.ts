@@ -110,10 +110,16 @@ async function runRealInputProbe(
   if (!selector) return { ok: false, reason: 'no editable control found' };
   try {
     const before = await operations.readControlValue(selector);
+    const content = await operations.readContent(selector);
     const point = await operations.resolveInteractionPoint({ selector });
-    await operations.type(point, selector, text);
-    const after = await operations.readControlValue(selector);
-    if (before.ok) await operations.setControlValue(selector, before.value);
+    const typeAndRead = async () => {
+      await operations.type(point, selector, text);
+      return operations.readControlValue(selector);
+    };
+    // Also if the typing has failed half-way.
+    const after = await typeAndRead().finally(
+      () => content && operations.restoreContent(selector, content),
+    );
     const changed = before.ok && after.ok ? before.value !== after.value : null;
     const inputTextLength = text.length;
     return {
