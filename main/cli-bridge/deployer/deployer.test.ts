@@ -7,7 +7,7 @@ import { fakeAgentScript, startFakeRegistry } from '../../../testing/fake-regist
 import { useTemporaryUserData } from '../../../testing/user-data.ts';
 import { deployCliAndSetup, readSetupState } from './deploy-cli.ts';
 import { installAgent, issueConfirmation } from './install-agent.ts';
-import { managedCommandPath, writeExecutable } from './managed-commands.ts';
+import { managedCommandPath, wrapperFor, writeExecutable } from './managed-commands.ts';
 import { detectClaudeCodeCli, managedAgentPath } from './outside-agent.ts';
 
 let home: string;
@@ -56,6 +56,11 @@ posixTest('detection takes the first command that accepts --bare', async () => {
     path: fitting,
     incompatiblePaths: [old, managedAgentPath()],
   });
+  expect(existsSync(managedAgentPath())).toBe(true);
+
+  // The time limit ends a command by a signal too, and it may only have been slow.
+  await writeExecutable(managedAgentPath(), wrapperFor(['/bin/sh', '-c', 'kill $$']));
+  await detectClaudeCodeCli();
   expect(existsSync(managedAgentPath())).toBe(true);
 });
 

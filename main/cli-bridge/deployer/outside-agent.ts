@@ -1,5 +1,5 @@
 // Finds a Claude Code command that accepts the arguments our authoring server passes.
-import { exec, execFile } from 'node:child_process';
+import { type ExecFileException, exec, execFile } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { rm, stat } from 'node:fs/promises';
 import { createRequire } from 'node:module';
@@ -25,15 +25,18 @@ export const downloadSourcesFile = (): string =>
 /** The first compatible command: the explicit one, the search path's, then the one we installed. */
 export async function findOutsideAgent(env = process.env) {
   const incompatiblePaths: string[] = [];
+  const unansweredPaths: string[] = [];
   let path: string | null = null;
   for (const candidate of new Set(listCandidates(env).filter((one) => existsSync(one)))) {
-    if (await isCompatible(candidate)) path ??= candidate;
+    const answer = await isCompatible(candidate);
+    if (answer === 'unknown') unansweredPaths.push(candidate);
+    if (answer === true) path ??= candidate;
     else {
       console.log(`[claude-cli] incompatible executable skipped=${candidate}`);
       incompatiblePaths.push(candidate);
     }
   }
-  return { path, incompatiblePaths };
+  return { path, incompatiblePaths, unansweredPaths };
 }
 
 /** The executable of the agent SDK's native package, in a build that ships it. */
@@ -60,7 +63,10 @@ function listNativePackages(): string[] {
 export async function detectClaudeCodeCli(): Promise<ClaudeCodeDetection> {
   const found = await findOutsideAgent();
   const managed = managedAgentPath();
-  const isStale = found.incompatiblePaths.includes(managed) && (await isOurWrapper(managed));
+  // A virus scan can delay the first run of a command beyond the time limit.
+  const isBroken =
+    found.incompatiblePaths.includes(managed) && !found.unansweredPaths.includes(managed);
+  const isStale = isBroken && (await isOurWrapper(managed));
   if (isStale) await rm(managed, { force: true });
   const bundledPath = findBundledAgent();
   return {
@@ -86,15 +92,16 @@ function listCandidates(env: NodeJS.ProcessEnv): string[] {
   return [...(explicit ? [explicit] : []), ...onPath, managedAgentPath()];
 }
 
-async function isCompatible(path: string): Promise<boolean> {
+/** Unknown if the command was ended from outside, as by the time limit. */
+async function isCompatible(path: string): Promise<boolean | 'unknown'> {
   const options = { timeout: HELP_TIMEOUT_MS, windowsHide: true };
   try {
     const { stdout, stderr } = await (isWindows && /\.(cmd|bat)$/i.test(path)
       ? promisify(exec)(`"${path}" --help`, options)
       : promisify(execFile)(path, ['--help'], options));
     return /--bare\b/.test(stdout + stderr);
-  } catch {
-    return false;
+  } catch (error) {
+    return (error as ExecFileException).signal ? 'unknown' : false;
   }
 }
 
