@@ -28,6 +28,7 @@ test('redaction replaces personal data and credentials, and leaves other text al
     ['Authorization: Bearer abc', 'Authorization: Bearer [TOKEN_REDACTED]'],
     ['got eyJhbG.eyJzd.sig', 'got [JWT_REDACTED]'],
     ['sent {"password":"a b"}', `sent {"${secret}}`],
+    ['sent {"password":"a\\" b"}', `sent {"${secret}}`],
     [
       '{ "accessToken": "abc", "to": "a@b.co" }',
       `{"accessToken":"${secret}","to":"[EMAIL_REDACTED]"}`,

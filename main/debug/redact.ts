@@ -18,7 +18,7 @@ const strictRules: Rule[] = [
   [/[\w.%+-]+(@[A-Za-z\d.-]+\.[A-Za-z]{2,})?/g, ifComplete('[EMAIL_REDACTED]')],
   [/(?:\+?\d{1,3}[-.\s]?)?\(?\d{3}\)?[-.\s]?\d{3}[-.\s]?\d{4}/g, always('[PHONE_REDACTED]')],
   [
-    /(?:password|passwd|secret|token|api[_-]?key|auth)"?\s*[=:]\s*(?:"[^"\n]{0,500}"|(?:Bearer\s+)?\S+)/gi,
+    /(?:password|passwd|secret|token|api[_-]?key|auth)"?\s*[=:]\s*(?:"(?:\\.|[^"\\\n]){0,500}"|(?:Bearer\s+)?\S+)/gi,
     always(SECRET_MARKER),
   ],
   [/Bearer\s+[\w.~+/-]+=*/g, always('Bearer [TOKEN_REDACTED]')],
