@@ -68,7 +68,7 @@ test('a user accepts the terms, sets a service, signs in, publishes, installs an
   const [market, desktop] = await Promise.all([startMarketplace(), start()]);
   await market.publish(
     await market.signIn('mallory'),
-    { id: 'app.local.clock', html: '<h1>Clock</h1>' },
+    { id: 'app.local.clock', html: '<h1>Clock</h1>', capabilities: ['host.fs.external'] },
     {
       title: `Clock ${attack}`,
       description: `Shows the time. <script>window.pwned=1</script>${attack}`,
@@ -214,10 +214,18 @@ async function installAndOpen(desktop: OpenDesktop, page: Page) {
   await page.getByLabel('Search apps').fill('TIME mallory');
   await page.getByRole('link', { name: /Notes/ }).waitFor({ state: 'detached' });
   await page.getByRole('link', { name: /Clock/ }).click();
+  await button(page, 'Install').click();
+  const consent = desktop.shell.getByRole('dialog', { name: 'Capability authorization' });
+  await button(desktop.shell, 'Cancel').click();
+  await page.locator('button[aria-disabled]').waitFor({ state: 'detached' });
+  // Whoever declines an install needs no report of a failure.
+  expect(await page.getByText('Failed').count()).toBe(0);
   await page.evaluate(
     'window.phases = new Set(); void kivoBridge.onInstallProgress((p) => phases.add(p.phase))',
   );
   await button(page, 'Install').click();
+  await consent.getByRole('checkbox').click();
+  await button(desktop.shell, 'Continue install').click();
   await sees(page, 'App installed');
   expect(await page.evaluate('[...phases]')).toEqual(['download', 'install', 'done']);
   await checkPage(desktop, page, 'family');

@@ -34,9 +34,10 @@ export async function requestIfSignedIn(path) {
   }
 }
 
-/** For the replies of bridge members. */
+/** For the replies of bridge members. What the user has declined is no failure. */
 export function orThrow(reply) {
-  if (!reply.ok) throw new Error(reply.error);
+  const isDeclined = reply.errorCode === 'E_CONFLICT_USER_CANCEL';
+  if (!reply.ok) throw new Error(isDeclined ? 'cancelled' : reply.error);
   return reply;
 }
 
