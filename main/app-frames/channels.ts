@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { AppFrameAppearance, AppFramePushes } from '../../contracts/ipc/app-frame.ts';
 import { replayPushes } from '../agent-schedules/entry.ts';
 import { findManifest } from '../app-bridge/app-rights.ts';
+import { clearExternalRootCache } from '../app-bridge/entry.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
 import {
   addFramedPage,
@@ -25,6 +26,7 @@ import {
   handleOrReject,
   receive,
 } from '../ipc/registry.ts';
+import { followDeclaredJobs } from '../runtime/entry.ts';
 import { preparePage } from './frame-content.ts';
 import { replaceBothPages, whenFrameIdle } from './frame-work.ts';
 import { closeHiddenView } from './hidden-view.ts';
@@ -56,7 +58,9 @@ export function registerChannels(): void {
       .then(() => {
         noteFramedPageReady(document);
         replayPushes(document.appId);
-      });
+        return followDeclaredJobs(document.appId);
+      })
+      .catch((error) => console.warn(`[app-frames] jobs of ${document.appId}:`, error));
   });
   receive('app-frame:open-link', (_shell, documentId, url) => {
     const document = documents.get(documentId);
@@ -101,6 +105,8 @@ function attach(shell: Caller, documentId: string, appId: string): void {
   };
   documents.set(documentId, document);
   addFramedPage(document);
+  // A load may bring a new manifest.
+  void clearExternalRootCache(appId);
 
   function end(): void {
     stopWatching();

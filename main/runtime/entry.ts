@@ -40,12 +40,14 @@ export async function startNotifyBridge(): Promise<Disposer | undefined> {
 
 export const createViewCompanion: CreateViewCompanion = ({ appId }) => ({
   isBusy: () => isWorkingOnWake(appId),
-  // The agent edits an app's triggers without an install.
-  async onLoadEnded() {
-    const scheduler = (await services.load()).getRuntimeJobScheduler();
-    (await installedJobs.load()).syncJobsOfApp(scheduler, appId);
-  },
+  onLoadEnded: () => followDeclaredJobs(appId),
 });
+
+/** Call it when the app has loaded: the agent edits an app's triggers without an install. */
+export async function followDeclaredJobs(appId: string): Promise<void> {
+  const scheduler = (await services.load()).getRuntimeJobScheduler();
+  (await installedJobs.load()).syncJobsOfApp(scheduler, appId);
+}
 
 /** For the deletion of an app. */
 export async function unregisterAppJobs(appId: string): Promise<void> {

@@ -3,10 +3,11 @@ import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import type { Frame } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { WebSocketServer } from 'ws';
-import { findAppPage } from '../app-views.ts';
+import { findAppPage, readAppManifest, writeApp } from '../app-views.ts';
 import { checkScreen } from '../check-screen.ts';
 import { type OpenDesktop, openDesktop, waitFor } from '../desktop-driver.ts';
 import { answerPrompts } from '../device-app.ts';
@@ -102,6 +103,11 @@ test.each(['Flat', 'Midnight', 'Glass'])(
   },
 );
 
+function listJobs() {
+  using jobs = new DatabaseSync(join(desktop.userData, 'runtime/runtime-jobs.sqlite'));
+  return jobs.prepare('SELECT app_id FROM runtime_jobs').all();
+}
+
 test('a preset runs unchanged in a frame, with its libraries, database and language', async () => {
   await openFromSidebar('Notes');
   const notes = await findFrame('app.local.notes');
@@ -175,7 +181,14 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
     manifest: {
       id: 'app.local.nosy',
       name: 'Nosy',
-      capabilities: ['storage', 'network', 'websocket', 'local_network', 'host.process.stream'],
+      capabilities: [
+        'storage',
+        'network',
+        'websocket',
+        'local_network',
+        'host.process.stream',
+        'host.fs.external',
+      ],
       binaries: [{ name: 'cat', source: 'system' }],
       dependencies: { 'left-pad': '1.3.0' },
       shared_libs: [{ ...missing, cdn: 'https://unpkg.com/kit@1.0.0/kit.js' }],
@@ -228,6 +241,7 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
   const noValue = { ok: true, value: null };
   const attempt = (code: string) =>
     nosy.evaluate(`(async () => ${code})().then((it) => it?.__error ?? it, (e) => e.name)`);
+  const listDocs = `(await kivostrell.invoke('host.fs.list', { path: 'ext://docs' }))`;
   const attempts: [code: string, outcome: unknown][] = [
     ['typeof desktopAPI', 'undefined'],
     ['top.desktopAPI', 'SecurityError'],
@@ -239,6 +253,7 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
     [`kivostrell.db.query('SELECT * FROM notes')`, 'DB_ERROR'],
     [`kivostrell.invoke('storage.get', { key: 'a', appId: 'app.local.notes' })`, noValue],
     [`kivostrell.storage.set('a', 1)`, { ok: true }],
+    [listDocs, 'PERMISSION_DENIED'],
   ];
   for (const [code, outcome] of attempts) expect(await attempt(code), code).toEqual(outcome);
 
@@ -250,8 +265,20 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
     port1.postMessage({ type: 'kivo:call', id: 1, channel: 'clipboard:read', args: [] });
   })`);
   expect(forged).toContain('FORBIDDEN_SENDER');
+
+  // A load brings what the agent has changed in the app's declarations.
+  const docs = { id: 'docs', default: join(desktop.userData, 'logs'), access: 'ro' };
+  const wake = { triggers: [{ type: 'schedule', intervalSec: 3600 }] };
+  writeApp(
+    desktop,
+    'app.local.nosy',
+    { 'handlers.json': JSON.stringify({ format_version: 2, wake }) },
+    { ...readAppManifest(desktop, 'app.local.nosy'), external_roots: [docs] },
+  );
   await Promise.all([nosy.waitForNavigation(), nosy.evaluate('void kivostrell.reloadApp()')]);
   await expect.poll(() => nosy.evaluate(`kivostrell.storage.getCached('a')`)).toBe(1);
+  expect(await attempt(listDocs)).not.toBe('PERMISSION_DENIED');
+  await expect.poll(listJobs).toEqual([{ app_id: 'app.local.nosy' }]);
 
   // A link leads out only while the app has the network. Each change loads the page again, but ends
   // neither its programs nor what the user types.
