@@ -156,7 +156,6 @@ export const readySteps: readonly Row[] = [
   { name: 'preset apps', start: packageTransfer.seedPresets, inBackground: true },
   { name: 'scheduled jobs', start: runtime.startJobRunner, stop: 'jobRunner', inBackground: true },
   { name: 'notify bridge', start: runtime.startNotifyBridge, inBackground: true },
-  { name: 'orphan MCP servers', start: mcpProxy.continueOrphanedServers, inBackground: true },
   { name: 'orphan staging folders', start: ephemeral.removeOrphanSessions, inBackground: true },
   { name: 'trial copies of apps', start: trialCopy.removeTrialFolders, inBackground: true },
   { name: 'expired debug runs', start: debug.removeExpiredRuns, inBackground: true },

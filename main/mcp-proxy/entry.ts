@@ -10,7 +10,6 @@ import { registerShellChannels } from './shell-channels.ts';
 import { getToolGrants } from './tool-grants.ts';
 
 export { createEngineTransports } from './engine-transports.ts';
-export { continueOrphanedServers } from './frozen-pids.ts';
 export { buildToolErrors } from './page/tool-errors.ts';
 
 /** Undefined until the first tool call. */

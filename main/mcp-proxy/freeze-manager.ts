@@ -1,7 +1,6 @@
 // Takes idle servers off the processor. They keep their memory, so waking one costs a signal and no
 // restart. Windows cannot stop a process; there an idle server is ended.
 import { messageOf } from '../../contracts/message-of.ts';
-import { recordFrozenPids } from './frozen-pids.ts';
 
 export interface FreezeConfig {
   idleMs: number;
@@ -75,7 +74,6 @@ export class FreezeManager {
     try {
       server.signal('SIGSTOP');
       this.#setState(server, 'frozen');
-      recordFrozenPids([...this.#managed.keys()].flatMap(({ pid }) => pid ?? []));
     } catch (error) {
       console.warn(`[freeze-manager] SIGSTOP failed for ${server.appId}:`, messageOf(error));
     }

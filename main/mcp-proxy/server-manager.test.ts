@@ -7,7 +7,6 @@ import { MCP_ERROR_CODE } from '../../contracts/mcp/invoke.ts';
 import { isRunning, unrulyServer } from '../../testing/tool-servers.ts';
 import { stopAppWork } from '../app-home/app-work.ts';
 import { appendCrashLog, readRecentCrashes } from './crash-log.ts';
-import { continueOrphanedServers } from './frozen-pids.ts';
 import { SandboxHeartbeatBroker } from './heartbeat-broker.ts';
 import { McpServerManager, type ServerManagerConfig } from './server-manager.ts';
 import { findServerEntry } from './tool-declarations.ts';
@@ -143,15 +142,6 @@ test.skipIf(process.platform === 'win32')(
     expect(readRecentCrashes(appId)).toEqual([]);
   },
 );
-
-test.runIf(process.platform === 'linux')('the next start continues a frozen server', async () => {
-  const { pids } = open({ freeze: { idleMs: 20, tickMs: 10 } });
-  const [pid] = await pids();
-  const isStopped = () => readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') T ');
-  await expect.poll(isStopped).toBe(true);
-  await continueOrphanedServers();
-  await expect.poll(isStopped).toBe(false);
-});
 
 test('where servers cannot be frozen, an idle one is ended and started again', async () => {
   const { call, pids } = open({ freeze: { idleMs: 20, tickMs: 10, policy: 'kill' } });

@@ -1,6 +1,6 @@
 // One running MCP server: its process tree, and JSON-RPC over its standard input and output.
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
-import { killProcessTree, startTree, stopTree } from '@kivostrell/node-kit/process-tree';
+import { guardTree, killProcessTree, startTree, stopTree } from '@kivostrell/node-kit/process-tree';
 import { withoutModelKeys } from '../../contracts/engine/model-keys.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { getBundledNodeSpawn } from '../install/bundled-node.ts';
@@ -57,6 +57,7 @@ export class ServerProcess {
     const node = getBundledNodeSpawn();
     const env = { ...withoutModelKeys(process.env), ...node.env };
     const child = startTree(node.bin, [entry.script], { cwd: entry.folder, env });
+    guardTree(child);
     this.#child = child;
     this.#output = new ServerOutput(appId, child, {
       onMessage: (message) => this.#receive(message),

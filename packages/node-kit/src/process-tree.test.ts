@@ -11,6 +11,7 @@ test.skipIf(process.platform === 'win32')(
     const child = startTree('sh', ['-c', 'sleep 600 & echo $!; wait'], { env: process.env });
     guardTree(child);
     child.stdout.on('data', (pid) => {
+      process.kill(-child.pid, 'SIGSTOP');
       process.stdout.write(pid, () => process.kill(process.pid, 'SIGKILL'));
     });`;
     const grandchild = await new Promise<number>((resolve) => {

@@ -48,8 +48,9 @@ export function startTree(
 export function guardTree(child: ChildProcess): void {
   const { pid } = child;
   if (pid === undefined || process.platform === 'win32') return;
-  // The guard's input closes when this process ends, however that happens.
-  const script = 'read -r _; kill -s TERM -- "-$0" && sleep 3 && kill -s KILL -- "-$0"';
+  // The guard's input closes when this process ends, however that happens. The tree may be stopped.
+  const signal = (name: string) => `kill -s ${name} -- "-$0"`;
+  const script = `read -r _; ${signal('TERM')} && ${signal('CONT')} && sleep 3 && ${signal('KILL')}`;
   const guard = spawn('/bin/sh', ['-c', script, String(pid)], {
     detached: true,
     env: { PATH: '/usr/bin:/bin' },
