@@ -1,4 +1,4 @@
-// The script that measures an app's controls. It only reads the page.
+// The script that measures an app's controls. It leaves the page as it was.
 // biome-ignore-all lint/performance/useDomNodeTextContent: the rendered text is what a user sees
 
 export interface VisualProbeControl {
@@ -76,7 +76,8 @@ function probePage(): VisualProbeSnapshot {
     // What lies behind a modal dialog is out of reach by design.
     const isReachable = modal ? modal.contains(control) : !control.closest('[inert]');
     const isOpaque = Number(opacity) > 0.01;
-    const visible = isReachable && isShown(control) && isOpaque && !isBehindScreen(control);
+    const hit = findHit(control);
+    const visible = isReachable && isShown(control) && isOpaque && !isBehindScreen(control, hit);
     const inViewport =
       width * height > 0 && right > 0 && bottom > 0 && left < innerWidth && top < innerHeight;
     return {
@@ -100,24 +101,33 @@ function probePage(): VisualProbeSnapshot {
       pointerEvents,
       color: blend([color]),
       backgroundColor: findBackground(control),
-      topElement: visible && inViewport ? hitTest(control) : null,
+      topElement: visible && inViewport && hit ? describeHit(control, hit) : null,
     };
   }
 
+  /** A list may go on under a bar, so the control is scrolled to first, as a user would. */
   function findHit(control: Element): Element | null {
+    const scrolled: { node: Element; left: number; top: number }[] = [];
+    for (let node = control.parentElement; node; node = node.parentElement) {
+      scrolled.push({ node, left: node.scrollLeft, top: node.scrollTop });
+    }
+    control.scrollIntoView({ block: 'center', behavior: 'instant' });
     const { left, top, right, bottom } = control.getBoundingClientRect();
     const middle = (from: number, to: number, size: number) =>
       (Math.max(from, 0) + Math.min(to, size - 1)) / 2;
-    return document.elementFromPoint(
+    const hit = document.elementFromPoint(
       middle(left, right, innerWidth),
       middle(top, bottom, innerHeight),
     );
+    for (const { node, ...position } of scrolled) {
+      node.scrollTo({ ...position, behavior: 'instant' });
+    }
+    return hit;
   }
 
   /** Behind a start screen or a dialog of the app's own. A cover that shows nothing is a defect. */
-  function isBehindScreen(control: Element): boolean {
-    let cover = findHit(control);
-    for (; cover && !cover.contains(control); cover = cover.parentElement) {
+  function isBehindScreen(control: Element, hit: Element | null): boolean {
+    for (let cover = hit; cover && !cover.contains(control); cover = cover.parentElement) {
       const { width, height } = cover.getBoundingClientRect();
       const coversPage = width >= innerWidth * 0.95 && height >= innerHeight * 0.95;
       const isLayer = /fixed|absolute/.test(getComputedStyle(cover).position);
@@ -126,9 +136,10 @@ function probePage(): VisualProbeSnapshot {
     return false;
   }
 
-  function hitTest(control: HTMLInputElement): VisualProbeControl['topElement'] {
-    const hit = findHit(control);
-    if (!hit) return null;
+  function describeHit(
+    control: HTMLInputElement,
+    hit: Element,
+  ): NonNullable<VisualProbeControl['topElement']> {
     // A click on its label reaches the control too.
     const self = control.contains(hit) || hit.closest('label')?.control === control;
     const { pointerEvents } = getComputedStyle(hit);

@@ -236,6 +236,14 @@ test.each<[string, App]>([
     },
   ],
   [
+    'has a bar over its list',
+    {
+      body: `${'<p><button>Open</button></p>'.repeat(20)}<nav>Home</nav>`,
+      style: 'body { padding-bottom: 50vh } nav { position: fixed; inset: 70vh 0 0 }',
+      onLoad: "onclick = ({ target }) => document.querySelector('nav').append(target.textContent)",
+    },
+  ],
+  [
     'exports by a download',
     { ...exporter, body: '<a download="a.txt" href="data:text/plain,a">Export</a>' },
   ],
