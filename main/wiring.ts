@@ -122,8 +122,8 @@ export function connectSubsystems(shutdown?: Shutdown): void {
       { name: 'push bindings', run: feishu.revokePushBindings },
       { name: 'thumbnail', run: clearThumbnail },
       { name: 'update subscription', run: subscriptions.remove },
-      { name: 'tombstone', run: appIndex.markDeletedAppTombstone },
     ],
+    markDeleted: appIndex.markDeletedAppTombstone,
   });
 
   connectPorts(appIndexPorts, { readAppUpdateState: subscriptions.read });

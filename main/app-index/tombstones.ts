@@ -11,16 +11,23 @@ const STORE_FILE = 'deleted-app-tombstones.json';
 interface DeletedAppTombstone {
   deletedAt: string;
   source?: string;
+  /** Of the app whose data are still stored under the id, for a reinstall. */
+  lineage?: string;
 }
 
 export function getDeletedAppTombstone(appId: string): DeletedAppTombstone | null {
   return readStore().get(sanitizeAppId(appId)) ?? null;
 }
 
-export function markDeletedAppTombstone(appId: string): void {
+/** Without a lineage, the one that is known from an earlier deletion stays. */
+export function markDeletedAppTombstone(appId: string, lineage?: string): void {
   if (appId === '') return;
-  const tombstone = { deletedAt: new Date().toISOString(), source: 'user_action' };
-  writeStore(readStore().set(sanitizeAppId(appId), tombstone));
+  const store = readStore();
+  const id = sanitizeAppId(appId);
+  const owner = lineage ?? store.get(id)?.lineage;
+  const deletedAt = new Date().toISOString();
+  store.set(id, { deletedAt, source: 'user_action', ...(owner && { lineage: owner }) });
+  writeStore(store);
 }
 
 export function clearDeletedAppTombstone(appId: string): void {
@@ -34,9 +41,13 @@ function readStore(): Map<string, DeletedAppTombstone> {
   const store = new Map<string, DeletedAppTombstone>();
   for (const [appId, stored] of Object.entries(isRecord(apps) ? apps : {})) {
     if (appId === '' || !isRecord(stored)) continue;
-    const { deletedAt, source } = stored;
+    const { deletedAt, source, lineage } = stored;
     if (!isText(deletedAt) || Number.isNaN(Date.parse(deletedAt))) continue;
-    store.set(sanitizeAppId(appId), { deletedAt, ...(isText(source) && { source }) });
+    store.set(sanitizeAppId(appId), {
+      deletedAt,
+      ...(isText(source) && { source }),
+      ...(isText(lineage) && { lineage }),
+    });
   }
   return store;
 }

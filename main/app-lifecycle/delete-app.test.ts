@@ -68,3 +68,16 @@ test('the next app with the id of a deleted one has to ask for consent again', a
   await deleteApp(sampleAppId);
   expect(permissions.list(sampleAppId)).toMatchObject([{ capability: 'network', granted: false }]);
 });
+
+test('the data that a deleted app leaves for its reinstall never go to another app of its id', async () => {
+  connectSubsystems();
+  const install = async (dna_id: string) => {
+    const files = sampleFiles({ meta: { dna_id } });
+    const { app_id } = await installService.installArtifact(requestFor(zipOf(files)));
+    return app_id;
+  };
+  expect(await install('first')).toBe(sampleAppId);
+  await deleteApp(sampleAppId);
+  expect(await install('second')).not.toBe(sampleAppId);
+  expect(await install('first')).toBe(sampleAppId);
+});

@@ -9,6 +9,7 @@ import { stopAppWork } from '../app-home/app-work.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { retryableMv } from '../app-home/win-ebusy-retry.ts';
 import { getUserDataDir } from '../core/paths.ts';
+import { readLineage } from '../install/package-record.ts';
 import { appLifecyclePorts, type DeletionStep } from './ports.ts';
 
 /** Removes an app's copies and logs, but not the data that it saved. Throws if they stay. */
@@ -21,7 +22,7 @@ export async function deleteApp(appId: string): Promise<void> {
     await runSteps(appLifecyclePorts.beforeDelete, id);
     await moveAway(getAppContainerDir(id), deletedDir);
     setActiveAppMode(id, 'branch');
-    return runSteps(appLifecyclePorts.afterDelete, id);
+    return forget(id, deletedDir);
   });
   if (isForgotten) await removeFolder(deletedDir);
 }
@@ -33,7 +34,7 @@ export async function removeDeletedApps(): Promise<void> {
     if (id) {
       await withContainerLock(id, async () => {
         const isReinstalled = existsSync(getAppContainerDir(id));
-        if (!isReinstalled) await runSteps(appLifecyclePorts.afterDelete, id);
+        if (!isReinstalled) await forget(id, join(deletedAppsDir(), name));
       });
     }
     await removeFolder(join(deletedAppsDir(), name));
@@ -49,6 +50,15 @@ async function moveAway(containerDir: string, deletedDir: string): Promise<void>
     // If only the flush after the rename failed, the app is gone all the same.
     if (existsSync(containerDir)) throw error;
   }
+}
+
+function forget(appId: string, deletedDir: string): Promise<boolean> {
+  const markDeleted = () => {
+    const lineages = ['branch', 'main'].map((copy) => readLineage(join(deletedDir, copy)));
+    appLifecyclePorts.markDeleted(appId, lineages.find(Boolean));
+  };
+  const steps = [...appLifecyclePorts.afterDelete, { name: 'tombstone', run: markDeleted }];
+  return runSteps(steps, appId);
 }
 
 async function removeFolder(path: string): Promise<void> {

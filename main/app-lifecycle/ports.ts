@@ -24,9 +24,12 @@ export const appLifecyclePorts = definePorts<{
   beforeDelete: readonly DeletionStep[];
   /** Remove what other subsystems have stored about the app. */
   afterDelete: readonly DeletionStep[];
+  /** Remembers who owns the data that stay for a reinstall. */
+  markDeleted(appId: string, lineage: string | undefined): void;
 }>({
   findAppViews: () => undefined,
   takeDomainSeed: () => {},
   beforeDelete: [],
   afterDelete: [],
+  markDeleted: () => {},
 });

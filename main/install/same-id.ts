@@ -5,6 +5,7 @@ import { coexistingId } from '../../contracts/publish/install-decision.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
+import { getDeletedAppTombstone } from '../app-index/tombstones.ts';
 import { readAnyManifest, readLineage } from './package-record.ts';
 
 type Manifest = Record<string, unknown>;
@@ -39,6 +40,12 @@ export function relateToInstalled({ appId, manifest, lineage }: Incoming): Relat
   const names = namesIn(readAnyManifest(folder) ?? {});
   const hasSameName = namesIn(manifest).some((name) => names.includes(name));
   return { kind: hasSameName ? 'same' : 'unclear', installed };
+}
+
+/** Whether the data stored under the id are those of another app, which the user has deleted. */
+export function wouldInheritData(appId: string, lineage: string | undefined): boolean {
+  const owner = getDeletedAppTombstone(appId)?.lineage;
+  return Boolean(owner && lineage && owner !== lineage) && !findInstalledApp(appId);
 }
 
 /** The id under which a package is installed beside an unrelated app that has its id. */

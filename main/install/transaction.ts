@@ -24,7 +24,13 @@ import {
   promptSameApp,
   resolveExternalRootForPrompt,
 } from './prompts.ts';
-import { findInstalledApp, idBeside, lineageOfInstalled, relateToInstalled } from './same-id.ts';
+import {
+  findInstalledApp,
+  idBeside,
+  lineageOfInstalled,
+  relateToInstalled,
+  wouldInheritData,
+} from './same-id.ts';
 import {
   enforceTargetManifestId,
   extractArtifact,
@@ -88,7 +94,7 @@ export async function installFromArtifact(
 /** A package that coexists gets its new id and name, and is then compared with what has that id. */
 async function resolveIdentity(
   pkg: StagedPackage,
-  { mayCoexist, asksWhetherSame }: InstallPolicy,
+  { mayCoexist, asksWhetherSame, isShippedPreset }: InstallPolicy,
   hooks: InstallHooks,
 ): Promise<{ pkg: StagedPackage; decision: InstallDecision }> {
   const decision = await decide(pkg, mayCoexist, hooks);
@@ -97,7 +103,10 @@ async function resolveIdentity(
     const name = pkg.name + (await inMainWindowLocale(decision.lineage_suffix));
     renamed = { ...pkg, app_id: decision.new_app_id, name };
   } else {
-    const newId = asksWhetherSame ? await findIdBeside(pkg, hooks) : undefined;
+    const isReserved = mayCoexist && !isShippedPreset && wouldInheritData(pkg.app_id, pkg.lineage);
+    const newId = isReserved
+      ? idBeside(toIncoming(pkg))
+      : asksWhetherSame && (await findIdBeside(pkg, hooks));
     if (!newId) return { pkg, decision };
     renamed = { ...pkg, app_id: newId };
   }
@@ -110,8 +119,7 @@ async function resolveIdentity(
 
 /** Undefined if the package is a version of the app that has its id, or if no app has it. */
 async function findIdBeside(pkg: StagedPackage, hooks: InstallHooks): Promise<string | undefined> {
-  const { app_id: appId, lineage } = pkg;
-  const incoming = { appId, lineage, manifest: readAnyManifest(pkg.stagingDir) ?? {} };
+  const incoming = toIncoming(pkg);
   const relation = relateToInstalled(incoming);
   if (relation.kind === 'new' || relation.kind === 'same') return undefined;
   if (relation.kind === 'unclear') {
@@ -121,6 +129,12 @@ async function findIdBeside(pkg: StagedPackage, hooks: InstallHooks): Promise<st
   }
   return idBeside(incoming);
 }
+
+const toIncoming = ({ app_id: appId, lineage, stagingDir }: StagedPackage) => ({
+  appId,
+  lineage,
+  manifest: readAnyManifest(stagingDir) ?? {},
+});
 
 async function decide(
   pkg: StagedPackage,
