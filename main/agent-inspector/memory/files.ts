@@ -3,12 +3,15 @@ import type { Dirent } from 'node:fs';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join, relative, resolve } from 'node:path';
 import { isReallyWithin, isWithin, resolveRealPath } from '@kivostrell/node-kit/path-containment';
+import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import {
   getAppAgentsDir,
   getKivoAgentSessionDir,
   getKivoAgentWorkspaceDir,
+  getRunDir,
 } from '../../engine-bridge/engine-folders.ts';
+import { getUploadsDir } from '../../engine-bridge/uploads/uploads.ts';
 import { failure } from './replies.ts';
 
 const LIST_HARD_LIMIT = 200;
@@ -65,7 +68,13 @@ function resolveMemoryInspectorPath(subPath: unknown): string {
   if (!isWithin(realPathOf(root), real)) {
     throw new Error('subPath resolves outside memory inspector root via symlink');
   }
-  const conversationFolders = [getKivoAgentSessionDir(), getAppAgentsDir()];
+  const conversationFolders = [
+    getKivoAgentSessionDir(),
+    getAppAgentsDir(),
+    // What the user has attached, and what the agent has written for the user.
+    getUploadsDir(),
+    getRunDir(MAIN_CHAT_APP_ID),
+  ];
   if (conversationFolders.some((folder) => isReallyWithin(folder, real))) {
     throw new Error('subPath holds conversations, which apps cannot read');
   }
