@@ -11,6 +11,7 @@ import {
   mapLLMMessagesToChatMessages,
   type RawLLMMessage,
   withEarlierMessages,
+  withLaterMessages,
 } from './history.ts';
 
 export interface SessionEntry {
@@ -119,11 +120,11 @@ export const useSessionStore = create<SessionState>()((set, get) => {
       // While a run is in flight, the engine's transcript lags behind the chat.
       if (activeSessionId && isOutdated && !isMainChatAnswering()) {
         if (isEmpty && restoreCachedChat(activeSessionId)) return;
-        useChatStore.setState({ isBehind: false });
         await loadHistoryIntoChat(appId, activeSessionId, () => {
           const now = get();
           return now.currentAppId === appId && now.activeSessionId === activeSessionId;
         });
+        useChatStore.setState({ isBehind: false });
       }
     },
 
@@ -272,11 +273,8 @@ async function loadHistoryIntoChat(
   sessionId: string,
   isStillActive: () => boolean,
 ): Promise<void> {
-  const replaced = new Set(
-    chat()
-      .getMessages(MAIN_CHAT_BUCKET)
-      .map(({ id }) => id),
-  );
+  const shown = chat().getMessages(MAIN_CHAT_BUCKET);
+  const replaced = new Set(shown.map(({ id }) => id));
   let messages: RawLLMMessage[] = [];
   try {
     const answer = await desktopAPI()?.kivoagentSessionHistory?.(appId, sessionId);
@@ -284,12 +282,14 @@ async function loadHistoryIntoChat(
   } catch {
     // An unreadable history shows as an empty chat, like a missing one.
   }
-  if (!isStillActive()) return;
+  // What is left of a chat is better than nothing.
+  if (!isStillActive() || (messages.length === 0 && chat().isBehind)) return;
   // Keep the messages that were added while the history loaded.
   const added = chat()
     .getMessages(MAIN_CHAT_BUCKET)
     .filter(({ id }) => !replaced.has(id));
-  const history = mapLLMMessagesToChatMessages(messages, sessionId);
+  const transcript = mapLLMMessagesToChatMessages(messages, sessionId);
+  const history = (chat().isBehind && withLaterMessages(shown, transcript)) || transcript;
   chat().setMessages(MAIN_CHAT_BUCKET, [...history, ...added]);
 }
 
