@@ -15,7 +15,13 @@ const geometryAttributes = words(`d points x y x1 y1 x2 y2 cx cy r rx ry fx fy d
   viewBox preserveAspectRatio transform offset pathLength gradientUnits gradientTransform
   spreadMethod clipPathUnits maskUnits maskContentUnits`);
 
-/** Returns drawing elements only. Ids get `idPrefix`, so that two icons never share one. */
+/** Far above any real icon, and drawn in no time. */
+const MAX_DRAWN_ELEMENTS = 5000;
+
+/**
+ * Returns drawing elements only, or nothing if drawing them would take too long. Ids get `idPrefix`,
+ * so that two icons never share one.
+ */
 export function sanitizeSvg(markup: string, idPrefix: string): DocumentFragment {
   // The content of a template is inert: nothing in it runs or loads.
   const template = document.createElement('template');
@@ -23,8 +29,31 @@ export function sanitizeSvg(markup: string, idPrefix: string): DocumentFragment 
   const clean = document.createDocumentFragment();
   const root = template.content.firstElementChild;
   if (root) copyChildren(root, clean, idPrefix);
+  if (countDrawn(clean) > MAX_DRAWN_ELEMENTS) clean.replaceChildren();
   return clean;
 }
+
+/** Counts an element each time that another one refers to it: a few layers can make millions. */
+function countDrawn(clean: DocumentFragment): number {
+  const counts = new Map<Element, number>();
+  const count = (element: Element): number => {
+    const known = counts.get(element);
+    if (known !== undefined) return known;
+    // Stays for an element that draws itself.
+    counts.set(element, Number.POSITIVE_INFINITY);
+    const ids = Array.from(
+      element.attributes,
+      ({ value }) => /^(?:url\()?#([^)]+)/.exec(value)?.[1],
+    );
+    const targets = ids.flatMap((id) => (id && clean.getElementById(id)) || []);
+    const total = sum([...element.children, ...targets].map(count)) + 1;
+    counts.set(element, total);
+    return total;
+  };
+  return sum(Array.from(clean.children, count));
+}
+
+const sum = (numbers: number[]) => numbers.reduce((total, one) => total + one, 0);
 
 function copyChildren(source: Element, target: ParentNode, idPrefix: string): void {
   for (const node of source.childNodes) {
@@ -45,7 +74,8 @@ function copyAttribute(target: Element, name: string, value: string, idPrefix: s
   if (name === 'id') {
     target.id = idPrefix + value;
   } else if (name === 'href' || name === 'xlink:href') {
-    if (value.startsWith('#')) target.setAttribute('href', `#${idPrefix}${value.slice(1)}`);
+    const localId = /^#([\w.:-]+)$/.exec(value)?.[1];
+    if (localId) target.setAttribute('href', `#${idPrefix}${localId}`);
   } else if (presentationAttributes.has(name) || geometryAttributes.has(name)) {
     const localId = /^\s*url\(\s*["']?#([\w.:-]+)["']?\s*\)\s*$/i.exec(value)?.[1];
     if (localId) target.setAttribute(name, `url(#${idPrefix}${localId})`);
