@@ -69,6 +69,10 @@ export class Execution {
     return this.run.server.installedApps.getInstalledAppReference(this.run.order.appId);
   }
 
+  get hasInstalled(): boolean {
+    return this.gates.ledger.gates.install.state === 'passed';
+  }
+
   get sourceRefs(): string[] {
     return extractSourceReferenceHints(this.goal, this.references);
   }
@@ -87,7 +91,9 @@ export class Execution {
   readonly hasAuthoredEntry = (): boolean => {
     const { cwd } = this.run.order;
     const files = fingerprintAppFiles(cwd);
-    return files !== '' && files !== this.#preparedFiles && !hasPlaceholderPage(cwd);
+    // Once the run has installed a change, the original files are the way to take it back.
+    const mayDiffer = files !== this.#preparedFiles || this.hasInstalled;
+    return files !== '' && mayDiffer && !hasPlaceholderPage(cwd);
   };
 
   noteUnfinishedWork(work: UnfinishedWork | undefined): void {

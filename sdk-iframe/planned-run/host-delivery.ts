@@ -37,7 +37,7 @@ export class HostDelivery {
       inputStream: execution.input,
       getExistingApp: () => execution.existingApp,
       // A second create of an installed id would be refused.
-      getDeliverOp: () => (execution.existingApp || this.#hasInstalled ? 'update' : 'create'),
+      getDeliverOp: () => (execution.existingApp || execution.hasInstalled ? 'update' : 'create'),
       hasAuthoredEntry: this.#hasFilesToDeliver,
       // A stop lets a running delivery finish; only the server's end kills it.
       signal: run.server.shutdown.signal,
@@ -55,7 +55,7 @@ export class HostDelivery {
 
   /** Once per run. A preview never counts as a delivery. */
   readonly sendPreviewCandidate = (): void => {
-    if (this.#isPreviewSent || !this.#hasInstalled) return;
+    if (this.#isPreviewSent || !this.#execution.hasInstalled) return;
     const { server, order, send } = this.#execution.run;
     const candidate = server.installedApps.getPreviewCandidate(order.appId);
     if (!candidate) return;
@@ -119,10 +119,6 @@ export class HostDelivery {
       ? run.t('run.appChanged')
       : run.t('run.notInstalled', { reason: cause });
     run.fail(text, { reason, detail, evidenceRef });
-  }
-
-  get #hasInstalled(): boolean {
-    return this.#execution.gates.ledger.gates.install.state === 'passed';
   }
 
   #deliver(step: WorkflowStep) {

@@ -203,6 +203,14 @@ test('a repair after the gates reaches main, also when it overflows the context'
   expect(lastRequest()).toMatch(/latestUserGoal: Make a counter.*renderList is not a function/);
   expect(installed(appId, 'main/index.html')).toBe(counterPage());
 
+  // A repair can also take the change back.
+  const undone = await run({ existingApp: true }, [
+    ...editPage('count.textContent = ++clicks;', 'window.renderList();'),
+    ...editPage('window.renderList();', 'count.textContent = ++clicks;'),
+  ]);
+  expect(undone.end, server.output()).toMatchObject({ event: 'done', appId });
+  expect(installed(appId, 'branch/index.html')).toBe(counterPage());
+
   // An edit that stays broken gets two repairs, and no "done".
   const excuse = { text: 'It looks fine to me.' };
   const broken = await run({ existingApp: true }, [...writePage(throwsOnClick), excuse, excuse]);
