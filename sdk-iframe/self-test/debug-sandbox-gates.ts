@@ -249,10 +249,12 @@ export class DebugSandboxGates {
 }
 
 function pageBlockers(snapshot: VisualProbeSnapshot): string[] {
-  const shown = [
-    snapshot.visibleText,
-    ...snapshot.formControls.filter(({ visible }) => visible).map(({ text }) => text),
-  ];
+  const { visibleText, formControls } = snapshot;
+  // The page's text may have been cut before them.
+  const controls = formControls.filter(
+    ({ visible, text }) => visible && !visibleText.includes(text),
+  );
+  const shown = [visibleText, ...controls.map(({ text }) => text)].join('\n');
   return [...collectPendingStatusStrings(shown), ...formControlBlockers(snapshot)];
 }
 

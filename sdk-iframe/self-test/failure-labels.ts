@@ -1,4 +1,5 @@
-// Labels and figures that name failures without reporting one: "0 failed", "Error rate: 2%".
+// Labels and figures that name failures without reporting one: "0 failed", "Error rate: 2%"; and
+// those that name a state of the app's items, not of its own work.
 
 /** A status code is no figure: "Failed: 404" reports a failure. */
 const figure = String.raw`(?![45]\d\d\b)\d[\d.,]*%?`;
@@ -31,8 +32,21 @@ const cellOf = (words: string) => String.raw`(?<=(?:^|\t)[^\S\n]*)(?:${words})(?
 const goodOutcomeCell = new RegExp(cellOf(goodOutcome), 'im');
 const failedCell = new RegExp(cellOf('failed'), 'gim');
 
+/** Also at the end of a row, and with a count: "#12 Shipped", "Processing (3)". */
+const stateOf = (words: string) =>
+  String.raw`(?<=^|\s)(?:${words})[^\S\n]*[(（:：]?[^\S\n]*\d*[)）]?(?=[^\S\n]*(?:$|\t))`;
+const otherState = new RegExp(
+  stateOf('[待未已]处理|已完成|completed|delivered|done|pending|resolved|shipped'),
+  'im',
+);
+const processingState = new RegExp(stateOf('处理中|processing'), 'gim');
+
 export function removeFailureLabels(text: string): string {
   const rest = text.replace(labels, '');
   // Next to "Passed", a lone "Failed" is a filter, or the state of an item.
   return goodOutcomeCell.test(text) ? rest.replace(failedCell, '') : rest;
 }
+
+/** Next to "Shipped", a lone "Processing" is a column, a filter, or the state of an order. */
+export const removeStateLabels = (text: string): string =>
+  otherState.test(text) ? text.replace(processingState, '') : text;

@@ -93,6 +93,33 @@ test('a page that reports a failure blocks; one that counts or labels failures d
   expect(labels.filter(blocks)).toEqual([]);
 });
 
+test('work under way blocks; a state of items does not', () => {
+  const pending = [
+    '处理中',
+    '处理中...\n已完成',
+    '已完成\n加载中',
+    'Processing',
+    'Done\nLoading…',
+    '视频处理中\n已完成',
+  ];
+  const states = [
+    '全部\n待处理 (2)\n处理中 (1)\n已完成',
+    'All\nProcessing\nShipped',
+    '#12\tProcessing\n#13\tDelivered',
+    '#1 处理中\n#2 已完成',
+  ];
+  const isPending = (text: string) => collectPendingStatusStrings(text).length > 0;
+  expect(pending.filter((text) => !isPending(text))).toEqual([]);
+  expect(states.filter(isPending)).toEqual([]);
+});
+
+test('a blocker quotes the words that it found, however far down a page they are', () => {
+  const list = 'An entry\n'.repeat(100);
+  const dom = { text: `${list}Failed to load the rest\nRetry` };
+  expect(collectMatchingStrings({ dom })).toEqual(['text: Failed to load the rest\nRetry']);
+  expect(collectPendingStatusStrings(`${list}Loading`)).toEqual(['pending-status: Loading']);
+});
+
 test('a capability that the user has switched off is not held against the app', () => {
   const detail = { errorCode: 'PERMISSION_DENIED', message: 'database capability required' };
   const log = [{ event_type: 'sandbox_observer', action: 'db.exec', detail }];

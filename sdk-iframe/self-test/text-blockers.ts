@@ -1,7 +1,7 @@
 // Texts in an app's logs and on its page that report an error, or work that is still under way.
 import { isRecord } from '../../contracts/records.ts';
 import { withoutTestRefusals } from '../../contracts/review/trial-errors.ts';
-import { removeFailureLabels } from './failure-labels.ts';
+import { removeFailureLabels, removeStateLabels } from './failure-labels.ts';
 import { CHINESE_FAILURES } from './failure-markers.ts';
 
 const BLOCKER_PATTERNS = [
@@ -39,19 +39,22 @@ interface FoundText {
 export function collectMatchingStrings(value: unknown): string[] {
   const texts = [...walkTexts(value)]
     .filter((found) => found.path[0] !== 'dom' || !isMarkupName(found))
-    .filter((found) => {
+    .flatMap((found) => {
       const text = removeFailureLabels(withoutTestRefusals(found.text));
-      return matchesAny(BLOCKER_PATTERNS, withKey({ ...found, text }));
-    })
-    .map(withKey);
+      if (!matchesAny(BLOCKER_PATTERNS, withKey({ ...found, text }))) return [];
+      return withKey({ ...found, text: quote(found.text, text, BLOCKER_PATTERNS) });
+    });
   return [...new Set(texts)].slice(0, 24).map(cut);
 }
 
 export function collectPendingStatusStrings(value: unknown): string[] {
   const texts = [...walkTexts(value)]
     .filter((found) => !namesElement(found) && !isSource(found))
-    .map(({ text }) => text)
-    .filter((text) => matchesAny(PENDING_STATUS_PATTERNS, text));
+    .flatMap(({ text }) => {
+      const rest = removeStateLabels(text);
+      const isPending = matchesAny(PENDING_STATUS_PATTERNS, rest);
+      return isPending ? quote(text, rest, PENDING_STATUS_PATTERNS) : [];
+    });
   return [...new Set(texts)].slice(0, 12).map((text) => `pending-status: ${cut(text)}`);
 }
 
@@ -84,3 +87,11 @@ const isMarkupName = (found: FoundText) =>
   namesElement(found) || (!found.isMember && /^[a-z][\w-]+$/i.test(found.text));
 const matchesAny = (patterns: RegExp[], text: string) => patterns.some((one) => one.test(text));
 const cut = (text: string) => text.slice(0, MAX_TEXT_LENGTH);
+
+/** Of a text too long to quote, the part of `rest` that matched: it may be far down the page. */
+function quote(text: string, rest: string, patterns: RegExp[]): string {
+  if (text.length <= MAX_TEXT_LENGTH) return text;
+  const found = patterns.map((one) => rest.search(one)).filter((at) => at >= 0);
+  const at = found.length > 0 ? Math.min(...found) : 0;
+  return rest.slice(Math.max(rest.lastIndexOf('\n', at) + 1, at - 100)).trim();
+}
