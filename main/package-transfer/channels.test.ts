@@ -28,6 +28,8 @@ test('the peek resolves an unvalidated manifest, and finds public providers in e
   const manifest = {
     name: 7,
     capabilities: ['ui', 3, 'constructor', 'host.process.spawn'],
+    // The older name of the list, which the app bridge honours in any manifest.
+    v2_permissions: ['host.memory.read'],
     exports: [null, { name: 'add', kind: 'write', mcp_instruction: 'Adds.' }],
     mcp: { internalProvides: [{ name: 'hidden', expose_to: 'public', expose: 1 }] },
   };
@@ -39,6 +41,7 @@ test('the peek resolves an unvalidated manifest, and finds public providers in e
       { id: 'ui', knownByEngine: true },
       { id: 'constructor', tier: 'unknown', knownByEngine: false },
       { id: 'host.process.spawn', preventBatchGrant: true },
+      { id: 'host.memory.read', preventBatchGrant: true },
     ],
     mcp: {
       internalProvides: [{ expose: { tools: [{ name: 'add', kind: 'write' }] } }],

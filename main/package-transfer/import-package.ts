@@ -3,6 +3,7 @@ import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import { declaredCapabilities } from '../../contracts/capabilities/legacy-permissions.ts';
 import { resolveCapability } from '../../contracts/capabilities/registry.ts';
 import type {
   ImportFailure,
@@ -45,7 +46,7 @@ export async function peekPackage(
   const found = await readV2Package(bytes);
   if (!found.ok) return found;
   const { manifest } = found;
-  const declared = listOf(manifest.capabilities).filter((name) => typeof name === 'string');
+  const declared = declaredCapabilities(manifest) ?? [];
   const capabilities = declared.map((name) => resolveCapability(name, locale));
   const sizes = listOf(manifest.entries).map(
     (entry) => (isRecord(entry) && Number(entry.size)) || 0,

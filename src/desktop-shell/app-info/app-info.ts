@@ -1,4 +1,5 @@
 // What a package says about itself. None of these fields is validated at install.
+import { declaredCapabilities } from '../../../contracts/capabilities/legacy-permissions.ts';
 import { resolveLocalizedString } from '../../../contracts/locales.ts';
 import { listOf, recordOf } from '../../../contracts/records.ts';
 import type { Locale } from '../../../contracts/texts/translator.ts';
@@ -28,7 +29,7 @@ export function readAppInfo(app: KivoAppEntry, locale: Locale) {
     description: text(manifest.description),
     summary: text(about.summary),
     highlights: [...new Set(listOf(about.highlights).map(text))].filter(Boolean),
-    capabilities: [...new Set(listOf(manifest.capabilities).map(String))],
+    capabilities: [...new Set(declaredCapabilities(manifest))],
     links,
     origin: text(origin.name) && {
       relation: RELATIONS.find((relation) => relation === origin.relation) ?? 'derived',

@@ -26,9 +26,10 @@ test("the agent's rows depend on what the manifest declares", () => {
       id: 'a',
       name: 'A',
       capabilities: ['kivoagent_invoke', 'storage', 'timer', 'host:tray', 'no such', 'midi'],
+      v2_permissions: ['midi', 'camera'],
       ...hiddenAgent,
     }),
-  ).toEqual([{ capability: 'app_agent_chat', defaultGranted: false }, 'storage', 'midi']);
+  ).toEqual([{ capability: 'app_agent_chat', defaultGranted: false }, 'storage', 'midi', 'camera']);
 });
 
 test('every permission that the tabs of a browser can get has a kind', () => {

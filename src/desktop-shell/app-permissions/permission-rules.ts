@@ -1,4 +1,5 @@
 // Which permissions an app's manifest declares, and how each is presented.
+import { declaredCapabilities } from '../../../contracts/capabilities/legacy-permissions.ts';
 import { type CapabilityTier, getCapabilityTier } from '../../../contracts/capabilities/tiers.ts';
 import { canBeSwitchedOff } from '../../../contracts/capabilities/user-decisions.ts';
 import type {
@@ -29,9 +30,7 @@ function isHidden(capability: string, manifest: KivoAppManifest): boolean {
 }
 
 export function declaredPermissions(manifest: KivoAppManifest): DeclaredAppPermission[] {
-  const capabilities = Array.isArray(manifest.capabilities)
-    ? manifest.capabilities.map(String)
-    : [];
+  const capabilities = [...new Set(declaredCapabilities(manifest))];
   return [
     { capability: APP_AGENT_CHAT_PERMISSION, defaultGranted: defaultAppAgentChatAllowed(manifest) },
     ...capabilities.filter((capability) => !isHidden(capability, manifest)),

@@ -1,4 +1,5 @@
 // Imports a `.kivo` file that the user picked: review, install, then show the app.
+import { declaredCapabilities } from '../../../contracts/capabilities/legacy-permissions.ts';
 import type { PackagePeek } from '../../../contracts/ipc/package-transfer.ts';
 import { resolveLocalizedString } from '../../../contracts/locales.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
@@ -134,7 +135,7 @@ async function peekLegacyBundle(
   const { resolveCapability } = await import('../../../contracts/capabilities/registry.ts');
   const { locale } = useUIStore.getState();
   const { id, version, description } = manifest;
-  const declared = Array.isArray(manifest.capabilities) ? manifest.capabilities.filter(isText) : [];
+  const declared = declaredCapabilities(manifest) ?? [];
   const capabilities = declared.map((name) => resolveCapability(name, locale));
   const name = resolveLocalizedString(manifest.name, toEngineLocale(locale)) || id;
   return {
