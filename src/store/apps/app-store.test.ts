@@ -21,6 +21,8 @@ function fakeMainProcess() {
       async (appId: string): Promise<object> => ({ ok: disk.delete(appId) || true }),
     ),
     kivoagentReadAppFile: vi.fn(async (): Promise<string | null> => null),
+    kivoagentRefreshAppFromDisk: async (appId: string) =>
+      disk.has(appId) ? { ok: true, entry: disk.get(appId) } : { ok: false, error: 'not found' },
     appViewOpenInNewWindow: vi.fn(async () => ({ ok: false, error: 'NOT_FOUND' })),
   };
 }
@@ -116,6 +118,27 @@ test('an app whose files cannot be deleted stays hidden until it is installed ag
   main.appHtmlDelete.mockClear();
   await again.state().retryDeletion({ appId: NOTES, appName: 'Diary', error: 'EBUSY' });
   expect(main.appHtmlDelete).not.toHaveBeenCalled();
+});
+
+test('an app that is read from disk during its deletion does not return to the list', async () => {
+  install(NOTES);
+  install(TIMER);
+  const { state, ids } = await start();
+  // Closing the editor and a late install notice both read the app again.
+  main.appHtmlDelete.mockImplementation(async (appId) => {
+    expect(await state().refreshAppFromDisk(appId)).toBe(true);
+    return { ok: disk.delete(appId) };
+  });
+  await state().deleteApp(NOTES);
+  expect(ids()).toEqual([TIMER]);
+
+  main.appHtmlDelete.mockImplementation(async (appId) => {
+    install(appId);
+    await state().refreshAppFromDisk(appId);
+    return { ok: true };
+  });
+  await state().deleteApp(TIMER);
+  expect(ids(), 'installed again meanwhile').toEqual([TIMER]);
 });
 
 test("renaming an app keeps what the agent has changed in the branch copy's manifest", async () => {

@@ -77,6 +77,9 @@ export const createDeletionSlice: StateCreator<AppStoreState, [], [], DeletionSl
         await failureOf(`logging the deletion of ${id}`, desktopAPI()?.logLifecycle?.(id, event));
         const entry = entries[index];
         await deleteFiles(id, entry ? appNameOf(entry, useUIStore.getState().locale) : id);
+        // Whatever read the app again while its files were still there has listed it again.
+        const isListed = get().getApp(id) !== undefined;
+        if (isListed && !(await get().refreshAppFromDisk(id))) unlist([id]);
       }
       return true;
     },
