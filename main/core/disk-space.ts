@@ -12,11 +12,25 @@ import { linkWebStorage } from './web-storage-links.ts';
 const MEGABYTE = 2 ** 20;
 const RESERVE_MEGABYTES = 64;
 const FULL_BELOW = 16 * MEGABYTE;
+const NEEDED_TO_START = 4 * MEGABYTE;
 const LOW_BELOW = 1024 * MEGABYTE;
 /** The browser gives up its local storage after nine seconds of failed writes. */
 const CHECK_EVERY_MS = 3000;
 /** Keeps the writing out of the start. */
 const RESERVE_AFTER_MS = 60_000;
+
+/**
+ * Call it before the browser starts, which on a full disk takes its profile for damaged. Throws if
+ * there is no room at all.
+ */
+export async function makeRoomForStart(readFreeBytes = readFreeBytesOfUserData): Promise<void> {
+  if ((await readFreeBytes()) >= FULL_BELOW) return;
+  await giveUpReserve();
+  if ((await readFreeBytes()) >= NEEDED_TO_START) return;
+  throw new Error(
+    `The disk is full. Make room on the disk that holds ${getUserDataDir()}, then start again.`,
+  );
+}
 
 export function watchDiskSpace(): Disposer {
   const guard = new DiskGuard();
@@ -47,16 +61,14 @@ export class DiskGuard {
     this.#isChecking = true;
     try {
       const free = await this.#readFreeBytes();
-      const file = join(getUserDataDir(), 'disk-reserve');
       if (free < FULL_BELOW) {
-        await rm(file, { force: true });
-        if (!this.#isFull) reportDamagedFile({ kind: 'disk-full', path: getUserDataDir() });
+        if (!this.#isFull) await giveUpReserve();
         this.#isFull = true;
       } else if (free > 2 * FULL_BELOW + RESERVE_MEGABYTES * MEGABYTE) {
         this.#isFull = false;
       }
       if (free < LOW_BELOW) linkWebStorage();
-      else if (this.keepsReserve && !existsSync(file)) await writeReserve(file);
+      else if (this.keepsReserve && !existsSync(reserveFile())) await writeReserve();
     } finally {
       this.#isChecking = false;
     }
@@ -68,8 +80,15 @@ async function readFreeBytesOfUserData(): Promise<number> {
   return bavail * bsize;
 }
 
-async function writeReserve(path: string): Promise<void> {
-  const file = await open(path, 'w', 0o600);
+const reserveFile = () => join(getUserDataDir(), 'disk-reserve');
+
+async function giveUpReserve(): Promise<void> {
+  await rm(reserveFile(), { force: true });
+  reportDamagedFile({ kind: 'disk-full', path: getUserDataDir() });
+}
+
+async function writeReserve(): Promise<void> {
+  const file = await open(reserveFile(), 'w', 0o600);
   try {
     // Some file systems store no zeros.
     const part = crypto.getRandomValues(new Uint8Array(MEGABYTE / 16));

@@ -1,7 +1,7 @@
 // A deleted or emptied file looks like first use to its reader. So the state files are listed at
 // quit, and compared with that list before the next start touches them. The list is used only once:
 // whatever the running program removes is never missed, and after a crash nothing is compared.
-import { closeSync, globSync, openSync, readSync, statSync } from 'node:fs';
+import { closeSync, globSync, openSync, readSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import { messageOf } from '../../contracts/message-of.ts';
@@ -66,7 +66,8 @@ export function checkStateFiles(): { isBrowserProfileDamaged: boolean } {
     reportDamagedFile({ kind: 'missing', path });
   }
   if (!isRestored && find('webStorage', isCutOrZeroed).length > 0) reportLostWebStorage();
-  writeInventory({});
+  // A list that stayed would be compared again after a crash.
+  if (!writeInventory({})) rmSync(getInventoryFile(), { force: true });
   return { isBrowserProfileDamaged: find('browserInstalls', isCutOrZeroed).length > 0 };
 }
 
@@ -102,11 +103,13 @@ export function recordStateFiles(): void {
   writeInventory({ ...Object.fromEntries(lists), ...unlisted });
 }
 
-function writeInventory(lists: object): void {
+function writeInventory(lists: object): boolean {
   try {
     replaceFileSync(getInventoryFile(), JSON.stringify({ webStorageSaves, ...lists }));
+    return true;
   } catch (error) {
     console.warn('[state] the list of state files was not saved:', messageOf(error));
+    return false;
   }
 }
 
