@@ -10,7 +10,7 @@ import type { ToolKind } from '../../contracts/mcp-export/provider.ts';
 import { type AppMode, resolveAppDir } from '../app-home/app-paths.ts';
 import { APP_MCP_SIDECAR } from '../install/app-mcp.ts';
 
-const entryNames = ['entry.js', 'entry.mjs', 'server.js'];
+export const serverEntryNames = ['entry.js', 'entry.mjs', 'server.js'];
 
 export interface ServerEntry {
   folder: string;
@@ -21,7 +21,7 @@ export interface ServerEntry {
 
 /** Undefined for an app that ships no server: its tools run in its page. */
 export function findServerEntry(folder: string): ServerEntry | undefined {
-  for (const name of entryNames) {
+  for (const name of serverEntryNames) {
     const script = join(folder, name);
     const stats = statSync(script, { throwIfNoEntry: false });
     if (stats?.isFile()) return { folder, script, stamp: `${name}:${stats.ino}:${stats.mtimeMs}` };

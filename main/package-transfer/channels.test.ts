@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { unzipSync } from 'fflate';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { PackagePeek } from '../../contracts/ipc/package-transfer.ts';
 import { readFiles, sampleFiles, writeFiles, zipOf } from '../../testing/sample-package.ts';
 import { callAsShell } from '../../testing/shell-caller.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
@@ -48,6 +49,19 @@ test('the peek resolves an unvalidated manifest, and finds public providers in e
       publicProvides: [{ name: 'hidden' }],
     },
   });
+});
+
+test('a server script needs the same consent as running programs, declared or not', async () => {
+  const ask = async (extra: Record<string, string>, capabilities: string[] = []) => {
+    const bytes = zipOf(sampleFiles({ capabilities }, extra));
+    const peek = await callAsShell('kivo:import:v2:peek-capabilities', bytes);
+    const { requiresConsent, capabilities: asked } = peek as PackagePeek;
+    return [requiresConsent, ...asked.map(({ id }) => id)];
+  };
+  expect(await ask({ 'code/server.js': '' }, ['ui'])).toEqual([false, 'ui']);
+  expect(await ask({ 'Server.js': '' }, ['ui'])).toEqual([true, 'ui', 'host.process.spawn']);
+  const declared = ['host:process.spawn'];
+  expect(await ask({ 'entry.mjs': '' }, declared)).toEqual([true, ...declared]);
 });
 
 test('unpacking gives the app the assigned id, and never overwrites a container', async () => {

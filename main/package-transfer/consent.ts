@@ -1,8 +1,8 @@
 // Asks for sensitive capabilities and MCP tools during installs that the shell does not review
 // beforehand.
 import { randomUUID } from 'node:crypto';
+import { readdirSync } from 'node:fs';
 import { toAuditEntry } from '../../contracts/capabilities/grant-audit.ts';
-import { declaredCapabilities } from '../../contracts/capabilities/legacy-permissions.ts';
 import { resolveCapability } from '../../contracts/capabilities/registry.ts';
 import type {
   AuditInstallContext,
@@ -17,6 +17,7 @@ import { readMainWindowLocale } from '../core/page-locale.ts';
 import type { InstallHooks } from '../install/hooks.ts';
 import { buildInstallHooks } from '../install/install-hooks.ts';
 import { pushToShell } from '../ipc/push.ts';
+import { requestedCapabilities } from './requested-capabilities.ts';
 
 const waiting = new Map<string, (isApproved: boolean) => void>();
 
@@ -61,7 +62,8 @@ export function answerConsent(requestId: string, isApproved: boolean): void {
   waiting.get(requestId)?.(isApproved === true);
 }
 
-const capabilitiesIn = (folder: string) => declaredCapabilities(readServedManifest(folder)) ?? [];
+const capabilitiesIn = (folder: string) =>
+  requestedCapabilities(readServedManifest(folder), readdirSync(folder));
 const mcpIn = (folder: string) => readMcpManifestLite(readServedManifest(folder) ?? {});
 
 /** One key per provider and tool. A tool that changes its kind or its audience counts as new. */

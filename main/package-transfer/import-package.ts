@@ -18,7 +18,7 @@ import { lineageOf } from '../../contracts/package/lineage.ts';
 import { packageChecksum } from '../../contracts/package/zip/digest.ts';
 import { isV2ZipHeader } from '../../contracts/package/zip/rules.ts';
 import { peekManifestJson, unpackKivo } from '../../contracts/package/zip/unpack.ts';
-import { isRecord, isText, listOf } from '../../contracts/records.ts';
+import { isText, recordsOf } from '../../contracts/records.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import { getAppContainerDir, resolveAppDir, sanitizeAppId } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
@@ -28,6 +28,7 @@ import { installService } from '../install/install-service.ts';
 import { relateToInstalled } from '../install/same-id.ts';
 import { trackEvent } from '../logs/analytics.ts';
 import { buildConsentHooks } from './consent.ts';
+import { requestedCapabilities } from './requested-capabilities.ts';
 
 type Reply<C extends keyof PackageTransferCalls> = Promise<ReturnType<PackageTransferCalls[C]>>;
 type Manifest = Record<string, unknown>;
@@ -47,10 +48,13 @@ export async function peekPackage(
   if (!found.ok) return found;
   const { manifest } = found;
   const declared = declaredCapabilities(manifest) ?? [];
-  const capabilities = declared.map((name) => resolveCapability(name, locale));
-  const sizes = listOf(manifest.entries).map(
-    (entry) => (isRecord(entry) && Number(entry.size)) || 0,
+  const files = recordsOf(manifest.entries);
+  const requested = requestedCapabilities(
+    manifest,
+    files.map(({ path }) => path),
   );
+  const capabilities = requested.map((name) => resolveCapability(name, locale));
+  const sizes = files.map(({ size }) => Number(size) || 0);
   return {
     ok: true,
     manifest: { ...previewOf(manifest), capabilities: declared },
