@@ -89,6 +89,15 @@ test('a failed scan keeps the list, and a slow one keeps an app that arrived mea
   const { state, ids, notify } = await start();
   expect(state().getApp(NOTES)?.status).toBe('active');
 
+  // The scan leaves out an app whose files it cannot read at that moment.
+  install(TIMER);
+  await start();
+  main.appsIndexList.mockResolvedValueOnce([...disk.values()].slice(0, 1));
+  main.kivoagentReadAppFile.mockResolvedValue('{}');
+  expect((await start()).ids()).toEqual([NOTES, TIMER]);
+  main.kivoagentReadAppFile.mockResolvedValue(null);
+  disk.delete(TIMER);
+
   const slowScan = Promise.withResolvers<ScannedAppEntry[]>();
   const staleListing = [...disk.values()];
   main.appsIndexList.mockReturnValueOnce(slowScan.promise);

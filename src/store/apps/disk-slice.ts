@@ -71,6 +71,13 @@ export const createDiskSlice: StateCreator<AppStoreState, [], [], DiskSlice> = (
     const findings = new Map(
       await Promise.all(unlisted.map(async (app) => [app, await inspect(appIdOf(app))] as const)),
     );
+    // The scan also skips an app whose files could not be read for a moment, or were being replaced. A
+    // second look lists that one anew, and only a duplicate stays hidden.
+    for (const [app, { hasManifest, corruption }] of isScanTrusted ? findings : []) {
+      const isHealthy = hasManifest && !corruption;
+      // The user may have deleted it meanwhile.
+      if (isHealthy && get().apps.includes(app)) await get().refreshAppFromDisk(appIdOf(app));
+    }
     changeApps((app) => {
       const finding = findings.get(app);
       if (!finding) return app;
