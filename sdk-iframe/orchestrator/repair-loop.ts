@@ -30,14 +30,14 @@ export async function deliverAndRepair(run: OrchestratorRun): Promise<Attempt> {
     const goal = buildInstallRepairGoal(current.failure, run.locale);
     const repair = await runAgent(run, { mode: 'edit', kind: 'fix', goal });
     if (!repair.ok) {
-      if (checkpoint) await gitRevertHard(run.cwd, checkpoint);
+      await revertRepair(run, checkpoint);
       break;
     }
     if (repair.result.outcome !== 'changed') continue;
 
     const next = await installAndTest(run);
     const isWorse = next.score < current.score && !next.isFinal;
-    const isReverted = isWorse && checkpoint && (await gitRevertHard(run.cwd, checkpoint));
+    const isReverted = isWorse && (await revertRepair(run, checkpoint));
     current = isReverted ? await restore(run, current) : next;
   }
   return current.failure || !current.question ? current : askAuthor(run, current, current.question);
@@ -54,12 +54,19 @@ async function askAuthor(
   const goal = buildQuestionGoal(question, run.locale);
   const answer = await runAgent(run, { mode: 'edit', kind: 'fix', goal });
   if (!answer.ok || answer.result.outcome !== 'changed') {
-    if (checkpoint) await gitRevertHard(run.cwd, checkpoint);
+    await revertRepair(run, checkpoint);
     return current;
   }
   const next = await installAndTest(run);
-  const isReverted = next.failure && checkpoint && (await gitRevertHard(run.cwd, checkpoint));
+  const isReverted = next.failure && (await revertRepair(run, checkpoint));
   return isReverted ? restore(run, current) : next;
+}
+
+/** Commits the repair first: a reset would keep the files that it has added. */
+async function revertRepair(run: OrchestratorRun, checkpoint: string | null): Promise<boolean> {
+  if (!checkpoint) return false;
+  await gitCheckpoint(run.cwd, 'reverted repair');
+  return gitRevertHard(run.cwd, checkpoint);
 }
 
 async function installAndTest(run: OrchestratorRun): Promise<Attempt> {

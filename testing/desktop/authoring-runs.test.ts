@@ -194,12 +194,16 @@ test.each([
 test('a repair that makes the app worse is reverted, and the app is not promoted', async () => {
   const appId = 'app.local.worse';
   // It doesn't even load any more.
-  const worse = editPage('let clicks', 'window.startUp(); let clicks');
+  const worse = [
+    { tools: [{ name: 'Write', input: { file_path: 'code/start.js', content: 'startUp();' } }] },
+    ...editPage('let clicks', 'window.startUp(); let clicks'),
+  ];
   const turns = [...writePage(throwsOnClick), ...worse, { text: 'I cannot find it.' }];
   const { done, text } = await run(await startServer(), { appId }, turns);
   expect(done, text).toMatchObject({ isError: true, outcome: 'unverified', installedAppId: appId });
   expect(text).toMatch(/已回退.*没有通过自测.*renderList/s);
   expect(installedPage(appId, 'branch')).toBe(throwsOnClick);
+  expect(existsSync(join(desktop.userData, 'apps', appId, 'branch/code/start.js'))).toBe(false);
   expect(installedPage(appId, 'main')).toBeUndefined();
 });
 
