@@ -77,6 +77,16 @@ test('a user accepts the terms, sets a service, signs in, publishes, installs an
       icon_color: '#c2410c',
     },
   );
+  // Every layer of this icon draws the one below it ten times.
+  const layers = Array.from({ length: 8 }, (_, index) => {
+    const content = `<use href="#l${index - 1}"/>`.repeat(10);
+    return `<g id="l${index}">${index ? content : '<path d="M0 0h9v9z"/>'}</g>`;
+  });
+  await market.publish(
+    await market.signIn('trudy'),
+    { id: 'app.local.heavy' },
+    { title: 'Heavy', icon_svg: layers.join('') },
+  );
   const page = await setService(desktop, market);
   await signIn(desktop, page, market);
   await publishAndUpdate(desktop, page, market);
@@ -178,7 +188,7 @@ async function publishAndUpdate(desktop: OpenDesktop, page: Page, market: TestMa
   if (screenshots) await desktop.screenshot(join(screenshots, 'dark-web-preview.png'));
   await button(desktop.frame, 'Cancel').click();
   await page.getByText('Publishing…').waitFor({ state: 'hidden' });
-  expect((await market.request('GET', '/api/marketplace/families')).items).toHaveLength(1);
+  expect((await market.request('GET', '/api/marketplace/families')).items).toHaveLength(2);
 
   for (const [label, version] of [
     ['Publish', '1.0.0'],
@@ -258,7 +268,7 @@ async function delist(desktop: OpenDesktop, page: Page, market: TestMarketplace)
   expect(await page.locator('h2').allTextContents()).toEqual(['Notes']);
   await button(page, 'Delist for everyone').click();
   await sees(page, 'Not published');
-  expect((await market.request('GET', '/api/marketplace/families')).items).toHaveLength(1);
+  expect((await market.request('GET', '/api/marketplace/families')).items).toHaveLength(2);
   await link(page, 'Account').click();
   await sees(page, 'Signed in as ada@example.com');
   await checkPage(desktop, page, 'account');

@@ -17,10 +17,30 @@ export const heading = (text) => h('h1', { tabindex: '-1' }, text);
 export const muted = (text) => h('p', { class: 'muted' }, text);
 export const field = (label, control) => h('label', {}, label, control);
 
+/**
+ * Shapes that draw other shapes can multiply until the page hangs, in an icon of 1 kB. Gradients
+ * cannot, nor can a clip or a mask of one plain shape.
+ */
+const MULTIPLYING = [
+  'use, pattern, marker, feImage, image, foreignObject, style, set, animate',
+  ':is(clipPath, mask) > :nth-child(2), :is(clipPath, mask) > * > *',
+  ':is(clipPath, mask) :is([clip-path], [mask], [style])',
+].join();
+
+const wrapGlyph = (shapes) =>
+  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" color="#fff" fill="none" stroke="#fff" stroke-width="1.8" stroke-linecap="round" stroke-linejoin="round">${shapes}</svg>`;
+const defaultGlyph = wrapGlyph('<rect x="5" y="5" width="14" height="14" rx="3"/>');
+
+function glyphOf(shapes) {
+  if (!shapes) return defaultGlyph;
+  const svg = wrapGlyph(shapes);
+  const parsed = new DOMParser().parseFromString(svg, 'image/svg+xml');
+  return parsed.querySelector(MULTIPLYING) ? defaultGlyph : svg;
+}
+
 /** An SVG in an `img` runs no script and loads nothing. */
 export function tile({ icon_svg, icon_color }) {
-  const shapes = icon_svg || '<rect x="5" y="5" width="14" height="14" rx="3"/>';
-  const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" color="#fff" fill="none" stroke="#fff" stroke-width="1.8" stroke-linecap="round" stroke-linejoin="round">${shapes}</svg>`;
+  const svg = glyphOf(icon_svg);
   const src = `data:image/svg+xml,${encodeURIComponent(svg.toWellFormed())}`;
   const image = h('img', { src, alt: '', onerror: () => image.remove() });
   const element = h('span', { class: 'tile' }, image);
