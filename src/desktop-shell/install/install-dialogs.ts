@@ -40,6 +40,18 @@ export const useInstallDialogs = create<{ [Kind in keyof Requests]?: Pending<Req
   () => ({}),
 );
 
+let lastReview: Promise<unknown> = Promise.resolve();
+
+/**
+ * Several installs and outside clients may ask at the same time. Each review of one or more dialogs
+ * waits for the one before, which it would decline otherwise.
+ */
+export function askInTurn(ask: () => Promise<boolean>): Promise<boolean> {
+  const answer = lastReview.then(ask);
+  lastReview = answer.catch(() => {});
+  return answer;
+}
+
 /** Shows a dialog until it is answered. An open one of the same kind counts as declined. */
 export function showInstallDialog<Kind extends keyof Requests>(
   kind: Kind,

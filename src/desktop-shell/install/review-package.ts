@@ -6,11 +6,14 @@ import { toolsOf } from '../../../contracts/mcp-export/declaration-lite.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { t } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
-import { type PublicExposeAuditRequest, showInstallDialog } from './install-dialogs.ts';
+import { askInTurn, type PublicExposeAuditRequest, showInstallDialog } from './install-dialogs.ts';
 import { planImport } from './install-plan.ts';
 
 /** False as soon as the user declines one of the dialogs. */
-export async function reviewPackage(peek: PackagePeek): Promise<boolean> {
+export const reviewPackage = (peek: PackagePeek): Promise<boolean> =>
+  askInTurn(() => askAbout(peek));
+
+async function askAbout(peek: PackagePeek): Promise<boolean> {
   const { id: appId = '', name: appName = appId, version: appVersion = '' } = peek.manifest;
   const { internalProvides = [], publicProvides: providers = [] } = peek.mcp;
   const app = { appId, appName };

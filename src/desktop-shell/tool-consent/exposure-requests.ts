@@ -1,23 +1,18 @@
 // Asks the user when the first outside client connects to an app's public tools.
 import type { ExposureRequest } from '../../../contracts/ipc/app-tools.ts';
 import { desktopAPI } from '../../desktop-api.ts';
-import { showInstallDialog } from '../install/install-dialogs.ts';
+import { askInTurn, showInstallDialog } from '../install/install-dialogs.ts';
 
-/** One dialog at a time, and one per app however many of its clients wait. */
+/** One dialog per app, however many of its clients wait. */
 export function followExposureRequests(): (() => void) | undefined {
   const askedAppIds = new Set<string>();
-  let lastDialog = Promise.resolve();
   return desktopAPI()?.onMcpExposureRequest?.((request) => {
     if (askedAppIds.has(request.appId)) return;
     askedAppIds.add(request.appId);
-    lastDialog = lastDialog
-      .then(async () => {
-        const isApproved = await showInstallDialog('exposure', {
-          ...request,
-          occasion: 'connection',
-        });
+    askInTurn(() => showInstallDialog('exposure', { ...request, occasion: 'connection' }))
+      .then((isApproved) => {
         askedAppIds.delete(request.appId);
-        await answer(request, isApproved);
+        return answer(request, isApproved);
       })
       .catch((error) => console.warn('[mcp-exposure] reply failed:', error));
   });

@@ -1,0 +1,21 @@
+// Installs that the main process runs, such as the marketplace's, ask through the shell's dialogs.
+import type { InstallConsentRequest } from '../../../contracts/ipc/package-transfer.ts';
+import { desktopAPI } from '../../desktop-api.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
+import { askInTurn, showInstallDialog } from './install-dialogs.ts';
+
+export function followConsentRequests(): (() => void) | undefined {
+  return desktopAPI()?.onInstallConsentRequest?.(async (request) => {
+    const isApproved = await askInTurn(() => askForConsent(request));
+    await desktopAPI()?.installConsentReply?.(request.requestId, isApproved);
+  });
+}
+
+async function askForConsent(request: InstallConsentRequest): Promise<boolean> {
+  const { appId, appName, appVersion, source, capabilities, mcp } = request;
+  if (capabilities) {
+    const consent = { appId, appName, appVersion, source, capabilities };
+    if (!(await useUIStore.getState().requestCapabilityConsent(consent)).approved) return false;
+  }
+  return !mcp || showInstallDialog('mcp', { appId, appName, manifestMcp: mcp });
+}
