@@ -11,6 +11,7 @@ import { focusComposer } from '../desktop-shell/chat/composer/focus.ts';
 import { estimateHeight } from '../desktop-shell/chat/list/estimate-height.ts';
 import { RowList } from '../desktop-shell/chat/list/RowList.tsx';
 import { MessageRow } from '../desktop-shell/chat/MessageRow.tsx';
+import { IsAppText } from '../desktop-shell/chat/renderers/OutsideImage.tsx';
 import { AnswerAnnouncer } from '../desktop-shell/chat/status/AnswerAnnouncer.tsx';
 import { ToolStatusIndicator } from '../desktop-shell/chat/status/ToolStatusIndicator.tsx';
 import { useChatStore } from '../store/chat/chat-store.ts';
@@ -65,7 +66,11 @@ function RowContent({ row, streamingId }: { row: TranscriptRow; streamingId: str
   const t = useT();
   switch (row.kind) {
     case 'message':
-      return <MessageRow row={row} isStreaming={row.message.id === streamingId} />;
+      return (
+        <IsAppText value>
+          <MessageRow row={row} isStreaming={row.message.id === streamingId} />
+        </IsAppText>
+      );
     case 'sender':
       return (
         <p className="-mb-4 pt-5 text-xs font-medium text-muted">

@@ -12,6 +12,7 @@ export const messageTexts = defineTexts({
   mobileSourceLabel: { en: 'From your phone', zh: '来自手机' },
   mobileOtherDevice: { en: 'From another device', zh: '来自其他设备' },
   clickToSave: { en: 'Click to save', zh: '点击保存' },
+  showImage: { en: 'Show image from {host}', zh: '显示来自 {host} 的图片' },
   openFile: { en: 'Open file', zh: '打开文件' },
   openShort: { en: 'Open', zh: '打开' },
   showInFolder: { en: 'Show in folder', zh: '在文件夹中显示' },

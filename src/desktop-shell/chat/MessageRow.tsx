@@ -1,7 +1,7 @@
 // One row of the list: a whole message, or a part of a long one.
 import { cx, IconButton } from '@kivostrell/ui';
 import { Check, Copy, MousePointer2, Smartphone } from 'lucide-react';
-import { memo, Suspense, useState } from 'react';
+import { memo, Suspense, useContext, useState } from 'react';
 import { readElementTags } from '../../../contracts/element-tags.ts';
 import { type ChatMessage, creationTime } from '../../store/chat/message.ts';
 import { useT } from '../../store/translate.ts';
@@ -13,6 +13,7 @@ import { InlineFile } from './InlineFile.tsx';
 import type { MessageRow as Row } from './list/chat-rows.ts';
 import { ImageOmittedBadge, PartialBadge, ResendButton } from './MessageBadges.tsx';
 import { MessageBody } from './MessageBody.tsx';
+import { IsAppText } from './renderers/OutsideImage.tsx';
 import { copiedText } from './text/message-text.ts';
 import { useCopy } from './use-copy.ts';
 
@@ -27,6 +28,7 @@ export const MessageRow = memo(function MessageRow({ row, isStreaming }: Message
   const { message, card, segment, isFirst, isLast, isGrouped } = row;
   const { role, badges, attachment, attachments, a2aSource, awaitsModel } = message;
   const isFile = attachment || attachments?.length;
+  const isAppText = useContext(IsAppText) || Boolean(a2aSource);
   // Only new messages fade in, not rows that scroll into view.
   const [isNew] = useState(() => Date.now() - (creationTime(message.id) ?? 0) < newMs);
   // The status row takes the timestamp's place until the answer is complete.
@@ -63,7 +65,11 @@ export const MessageRow = memo(function MessageRow({ row, isStreaming }: Message
               </Suspense>
             </ErrorBoundary>
           )}
-          {segment && <MessageBody segment={segment} isStreaming={isStreaming && isLast} />}
+          {segment && (
+            <IsAppText value={isAppText}>
+              <MessageBody segment={segment} isStreaming={isStreaming && isLast} />
+            </IsAppText>
+          )}
           {isLast && <FilesAndSteps row={row} />}
         </div>
       )}

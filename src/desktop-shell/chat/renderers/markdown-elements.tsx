@@ -8,6 +8,7 @@ import type { Token, Tokens } from '../text/parse-markdown.ts';
 import { decodeEntities, isLineBreakTag, plainText } from '../text/plain-text.ts';
 import { CodeBlock } from './CodeBlock.tsx';
 import { fenceLanguage } from './code-language.ts';
+import { OutsideImage } from './OutsideImage.tsx';
 import { QuickReplies } from './QuickReplies.tsx';
 
 /** With `continuesList`, the text starts in the middle of a list and keeps its numbering. */
@@ -200,7 +201,7 @@ function Anchor({ url, children }: { url: string; children: ReactNode }) {
 
 function Image({ image }: { image: Tokens.Image }) {
   const { href, text, title } = image;
-  return <img className="md-image" src={safeUrl(href)} alt={text} title={title ?? undefined} />;
+  return <OutsideImage url={safeUrl(href)} alt={text} title={title ?? undefined} />;
 }
 
 /**

@@ -1,6 +1,10 @@
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, test } from 'vitest';
+import type { ChatMessage } from '../../../store/chat/message.ts';
+import { ChatRows, type MessageRow as MessageRowData } from '../list/chat-rows.ts';
+import { MessageRow } from '../MessageRow.tsx';
 import { MarkdownBlock } from './MarkdownBlock.tsx';
+import { withoutImages } from './OutsideImage.tsx';
 
 /** Renders markdown and strips the purely presentational markup. */
 function render(content: string): string {
@@ -36,6 +40,28 @@ test('markdown is rendered, while raw HTML and unsafe URLs are not', () => {
     ['1. one', '<ol><li>one</li></ol>'],
   ];
   for (const [content, html] of cases) expect(render(content), content).toBe(html);
+});
+
+test('an image in text from an app is not loaded until the user asks for it', () => {
+  const message: ChatMessage = {
+    id: 'm',
+    role: 'assistant',
+    content: '![a](https://a.example/b.png?secret)',
+    timestamp: '',
+  };
+  const a2aSource = { messageId: 'x', channelId: 'x', correlationId: 'x', status: 'pending' };
+  const show = (shown: ChatMessage) =>
+    new ChatRows()
+      .update([shown], 1)
+      .map((row) =>
+        renderToStaticMarkup(<MessageRow row={row as MessageRowData} isStreaming={false} />),
+      )
+      .join('');
+  expect(show(message)).toContain('<img');
+  const card = show({ ...message, a2aSource } as ChatMessage);
+  expect(card).toContain('Show image from a.example');
+  expect(card).not.toContain('b.png');
+  expect(withoutImages('<g><image href="https://a.example"></image></g>')).not.toContain('image');
 });
 
 test('a numbered list becomes quick replies unless its items contain blocks or links', () => {
