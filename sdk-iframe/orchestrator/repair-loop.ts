@@ -71,9 +71,10 @@ async function revertRepair(run: OrchestratorRun, checkpoint: string | null): Pr
 
 async function installAndTest(run: OrchestratorRun): Promise<Attempt> {
   run.say(run.t('run.installing'));
-  const since = new Date().toISOString();
   const failedInstall = await install(run);
   if (failedInstall) return failedInstall;
+  // Until now, the replaced version may have been on screen.
+  const since = new Date().toISOString();
   run.say(run.t('run.testing'));
   const verdict = await selfTestInstalledApp(run, { functionalInput: run.prompt, since });
   return { ...verdict, isInstalled: true };

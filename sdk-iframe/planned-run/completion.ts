@@ -142,11 +142,11 @@ function runFinalGate(
       await agent.runSdkPrompt(prompt, label, { isRepair: true, allowAfterFinalGates: true });
 
       const { controller } = delivery;
-      const previousInstall = controller.getInstallStartedAt();
+      const previousInstall = controller.getInstalledAt();
       const isDelivered = await controller.runHostDeliver(label);
       run.signal.throwIfAborted();
       // A delivery that fails at its last gate has replaced the branch copy too.
-      if (controller.getInstallStartedAt() !== previousInstall) promotion.noteRedeploy();
+      if (controller.getInstalledAt() !== previousInstall) promotion.noteRedeploy();
       if (isDelivered) return;
       const hostDeliverAttempts = controller.getAttempts();
       run.report('final_runtime_repair_redeploy_skipped', { attempt, hostDeliverAttempts });

@@ -11,7 +11,7 @@ export type EvidenceCollectors = ReturnType<typeof createEvidenceCollectors>;
 /** Call it once the workspace is prepared: the sandbox evidence is compared with that state. */
 export function createEvidenceCollectors(
   execution: Execution,
-  delivery: Pick<HostAutoDeliverController, 'getInstallStartedAt'>,
+  delivery: Pick<HostAutoDeliverController, 'getInstalledAt'>,
 ) {
   const { run } = execution;
   const { server, order, signal } = run;
@@ -33,7 +33,7 @@ export function createEvidenceCollectors(
     return { appId, runId, cwd, appDataRoot, installedAppReference, signal };
   };
   // Logs outlive an install, and an error that was repaired must not go on blocking.
-  const since = () => delivery.getInstallStartedAt() ?? run.startedAt;
+  const since = () => delivery.getInstalledAt() ?? run.startedAt;
   observer.captureBaseline(target());
 
   return {

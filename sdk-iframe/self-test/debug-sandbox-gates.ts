@@ -46,7 +46,7 @@ interface EvidenceRequest {
 
 interface VisualEvidenceRequest extends EvidenceRequest {
   appDataRoot: string;
-  /** When the install began, as an ISO time. Logs outlive an install; older entries don't count. */
+  /** When the app was installed, as an ISO time. Logs outlive an install; older errors don't count. */
   since?: string;
   /** The user's goal. With it, the app's main action is used for real. */
   functionalInput?: string;
@@ -175,7 +175,7 @@ export class DebugSandboxGates {
     const { interaction, functionalFailure } = functional;
     const declared = readJsonRecord(request.cwd, 'manifest.json')?.capabilities;
     const blockers = [
-      ...runtimeErrorBlockers(logs.ok ? logs.json.entries : []),
+      ...runtimeErrorBlockers(logs.ok ? logs.json.entries : [], request.since),
       ...missingCapabilityBlockers(feedback.ok ? feedback.json.entries : [], declared),
       ...collectMatchingStrings({ inspect: consoleErrors, dom: { text: visibleText } }),
       ...(visualProbe.ok ? pageBlockers(visualProbe) : []),

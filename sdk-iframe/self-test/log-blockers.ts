@@ -5,8 +5,11 @@ import { isTestRefusal } from '../../contracts/review/trial-errors.ts';
 
 const MAX_QUOTED = 3;
 
-export function runtimeErrorBlockers(log: LogEntry[]): string[] {
-  const errors = log.filter((entry) => !isTestRefusal(messageOfEntry(entry)));
+export function runtimeErrorBlockers(log: LogEntry[], since = ''): string[] {
+  const errors = log
+    // An error waits up to a minute for repeats, so its entry can be newer than the install.
+    .filter(({ last_seen: lastSeen }) => !(typeof lastSeen === 'string' && lastSeen < since))
+    .filter((entry) => !isTestRefusal(messageOfEntry(entry)));
   if (errors.length === 0) return [];
   const messages = [...new Set(errors.map(messageOfEntry))].slice(0, MAX_QUOTED);
   return [`runtime-errors: ${errors.length} error(s): ${messages.join(' | ')}`.slice(0, 500)];

@@ -45,7 +45,7 @@ export class HostAutoDeliverController {
   #attempts = 0;
   #inFlight: Promise<boolean> | null = null;
   #lastError: string | null = null;
-  #installStartedAt: string | undefined;
+  #installedAt: string | undefined;
 
   constructor(options: HostAutoDeliverOptions) {
     this.#run = options;
@@ -56,8 +56,8 @@ export class HostAutoDeliverController {
   readonly getInFlight = () => this.#inFlight;
   /** A later success does not clear it. */
   readonly getLastError = () => this.#lastError;
-  /** When the delivery of the installed copy began. Older log entries are about another version. */
-  readonly getInstallStartedAt = () => this.#installStartedAt;
+  /** When the copy was installed. Older log entries are about another version. */
+  readonly getInstalledAt = () => this.#installedAt;
 
   /** False if the delivery was skipped or failed. A call during a delivery shares its outcome. */
   runHostDeliver(reason: string): Promise<boolean> {
@@ -106,8 +106,8 @@ export class HostAutoDeliverController {
     });
     const events = parseEventJsonl(result.stdout);
     // A delivery can install the app and still fail at a later gate.
-    const hasInstalled = events.some(({ gate, state }) => gate === 'install' && state === 'passed');
-    if (hasInstalled || result.code === 0) this.#installStartedAt = startedAt;
+    const install = events.find(({ gate, state }) => gate === 'install' && state === 'passed');
+    if (install || result.code === 0) this.#installedAt = install?.ts ?? startedAt;
     for (const event of events) run.forwardEvent?.(event);
     run.reconcileLedgerFromWorkspaceEvents?.('host_auto_deliver_result');
     if (result.code !== 0) {

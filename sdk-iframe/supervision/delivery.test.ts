@@ -80,7 +80,7 @@ test('a failed delivery goes back to the agent, and callers share one delivery',
 
   expect(gates).toContain('runtime_probe failed');
   expect(pushed).toEqual([expect.stringMatching(/宿主安装和自测失败.*cli-bridge\.json/s)]);
-  expect(controller.getInstallStartedAt()).toBeUndefined();
+  expect(controller.getInstalledAt()).toBeUndefined();
   expect(run.reports.slice(2)).toEqual([
     'host_auto_deliver_skipped_unchanged_update',
     'host_auto_deliver_start',
@@ -102,7 +102,7 @@ test.each([
   const outcome = controller.runHostDeliver('first');
   isAborted = true;
   expect(await outcome).toBe(isDelivered);
-  expect(controller.getInstallStartedAt() !== undefined).toBe(isDelivered);
+  expect(controller.getInstalledAt() !== undefined).toBe(isDelivered);
   expect(run.reports.includes('director_lock_wait')).toBe(!isDelivered);
 });
 

@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { RunEvent } from '../../contracts/authoring/run-events.ts';
 import type { RunRequest } from '../../contracts/authoring/run-request.ts';
 import type { RunStateReply } from '../../contracts/authoring/server-routes.ts';
+import { callBridge } from '../../contracts/cli-bridge/client.ts';
 import { counterPage, editPage, MODEL_KEY, runRequest, writePage } from '../authoring-script.ts';
 import {
   type AuthoringServer,
@@ -352,6 +353,18 @@ test('an edit that broke off goes on when asked to; any other request undoes it,
   expect(other.done, other.text).toMatchObject({ outcome: 'delivered' });
   expect(other.text).toContain('The unfinished changes of the last run were undone');
   expect(other.sentText(0)).toContain('the conversation mentions do not exist');
+});
+
+test('what the version before an edit threw does not count against the edit', async () => {
+  const appId = 'app.local.mended';
+  const server = await startServer();
+  await run(server, { appId }, writePage(counterPage()));
+  const { discoveryPath } = server.config;
+  const input = { script: "setTimeout(() => { throw new TypeError('old fault'); })" };
+  expect(await callBridge('probe', { appId, discoveryPath, input })).toMatchObject({ ok: true });
+  const edited = await run(server, { appId }, editPage('<h1>Counter', '<h1>Tally'));
+  expect(edited.done, edited.text).toMatchObject({ outcome: 'delivered' });
+  expect(edited.model.requests).toHaveLength(2);
 });
 
 test('an edit that somebody else overtakes is made again in their version', async () => {
