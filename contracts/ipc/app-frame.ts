@@ -40,6 +40,7 @@ export interface AppFrameSends {
 }
 
 export interface AppFramePushes {
+  /** For the document, except "kivo:crashed", which tells the shell that the document is lost. */
   'app-frame:push': { documentId: string; channel: string; payload: unknown };
 }
 

@@ -17,6 +17,8 @@ import {
 import { buildRuntimeContextManifest } from '../app-views/page/page-context.ts';
 import { openOutside } from '../app-views/page/page-events.ts';
 import { readyAfterLoadMs } from '../app-views/page/readiness.ts';
+import { getMainWindow } from '../core/main-window.ts';
+import { APP_FRAMES_ADDRESS } from '../core/shell-address.ts';
 import { readAppStorage } from '../host-services/app-storage.ts';
 import {
   type Caller,
@@ -82,6 +84,11 @@ function attach(shell: Caller, documentId: string, appId: string): void {
   const goneListeners = new Set<() => void>();
   const isAlive = () => documents.has(documentId);
   const stopWatching = shell.onGone(end);
+  const stopWatchingFrames = getMainWindow()?.page.on('frame-crashed', ({ url }) => {
+    if (!url.startsWith(`${APP_FRAMES_ADDRESS}${appId}/`)) return;
+    document.send('kivo:crashed', null);
+    end();
+  });
   let isExpired = false;
   const document: FramedDocument = {
     kind: 'app',
@@ -110,6 +117,7 @@ function attach(shell: Caller, documentId: string, appId: string): void {
 
   function end(): void {
     stopWatching();
+    stopWatchingFrames?.();
     if (documents.delete(documentId)) for (const listener of [...goneListeners]) listener();
   }
 }

@@ -21,5 +21,6 @@ export const layoutTexts = defineTexts({
   addApp: { en: '+ Add Kivo App', zh: '+ 添加 Kivo App' },
   createApp: { en: '✦ Create Kivo App', zh: '✦ 创建 Kivo App' },
   loadingApp: { en: 'Loading app...', zh: '正在加载应用...' },
+  appCrashed: { en: 'The app stopped.', zh: '应用已中断。' },
   loadingLibraries: { en: 'Loading libraries…', zh: '正在加载依赖库…' },
 });

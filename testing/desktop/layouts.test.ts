@@ -350,3 +350,23 @@ test('a deletion that fails says so, and can be repeated', async () => {
   await notice.waitFor({ state: 'detached' });
   expect(existsSync(join(userData, 'apps/app.local.notes'))).toBe(false);
 });
+
+test('a framed page that crashes can be loaded again', async () => {
+  const { shell } = desktop;
+  const manifest = { id: 'app.local.frail', name: 'Frail' };
+  await installApp(desktop, { manifest, files: { 'index.html': '<input>' } });
+  await openFromSidebar('Frail');
+  const frail = await findFrame('app.local.frail');
+  await frail.locator('input').waitFor();
+  // The test's own client takes the whole window for crashed after this.
+  const [window, frame] = await Promise.all(
+    [shell, frail].map((one) => shell.context().newCDPSession(one)),
+  );
+  const run = async (expression: string) =>
+    (await window?.send('Runtime.evaluate', { expression }))?.result.value;
+  const count = (selector: string) => run(`document.querySelectorAll('${selector}').length`);
+  void frame?.send('Page.crash').catch(() => {});
+  await expect.poll(() => count('[role=alert] button')).toBe(1);
+  await run(`document.querySelector('[role=alert] button').click()`);
+  await expect.poll(() => count('iframe[data-app-id="app.local.frail"]')).toBe(1);
+});

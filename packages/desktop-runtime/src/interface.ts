@@ -361,6 +361,8 @@ export interface PageEvents {
   /** A bridge script threw. */
   'bridge-failed': { message: string; stack?: string };
   crashed: { reason: 'crashed' | 'killed' | 'oom' | 'abnormal-exit'; exitCode: number };
+  /** A frame that had a process of its own has lost it. */
+  'frame-crashed': { url: string };
   /** Only emitted while `watchForHangs` runs. */
   unresponsive: undefined;
   responsive: undefined;

@@ -656,6 +656,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       attach: (sessionId) => this.#host.attach(sessionId),
       onProtocol: (one) => {
         this.#requests.watch(one);
+        if (one !== protocol) this.#watchFrame(one);
         // There the browser's own dialog takes Enter and a double click for Cancel.
         if (process.platform === 'linux') {
           serveFileInputs(one, this.#host.dialogs, () => this.#dialogs.areSuppressed);
@@ -664,6 +665,14 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
         if (userAgentOverride) one.post('Emulation.setUserAgentOverride', userAgentOverride);
       },
     });
+  }
+
+  #watchFrame(protocol: ProtocolSession): void {
+    let url = '';
+    protocol.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id === protocol.targetId) url = toOwnAddress(frame.url, this.#host.schemes);
+    });
+    protocol.on('Inspector.targetCrashed', () => this.emit('frame-crashed', { url }));
   }
 
   #watch(protocol: ProtocolSession): void {

@@ -83,13 +83,18 @@ function AppFrame(props: Omit<KivoWebViewProps, 'html' | 'onViewNeeded'> & { add
   const locale = useUIStore((state) => toEngineLocale(state.locale));
   const frame = useRef<HTMLIFrameElement>(null);
   const link = useRef<FrameLink>(undefined);
+  const t = useLayoutT();
+  const [isCrashed, setIsCrashed] = useState(false);
   const getAppearance = useEffectEvent(() => ({
     locale,
     theme: buildThemeTokens(theme, manifest.color),
   }));
   // A layout effect, so that the listener is there before the page can say hello.
   useLayoutEffect(() => {
-    if (frame.current) link.current = linkFrame(frame.current, manifest.id, getAppearance);
+    const onCrashed = () => setIsCrashed(true);
+    if (frame.current) {
+      link.current = linkFrame(frame.current, manifest.id, getAppearance, onCrashed);
+    }
     return link.current?.close;
   }, [manifest.id]);
   useEffect(() => link.current?.setSuspended(isSuspended), [isSuspended]);
@@ -99,6 +104,7 @@ function AppFrame(props: Omit<KivoWebViewProps, 'html' | 'onViewNeeded'> & { add
   useEffect(() => {
     link.current?.push('kivo:event', { event: 'system.localeChanged', data: locale });
   }, [locale]);
+  if (isCrashed) throw new Error(t('layouts.appCrashed'));
   return (
     <iframe
       ref={frame}

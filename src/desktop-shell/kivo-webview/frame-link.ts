@@ -24,6 +24,7 @@ export function linkFrame(
   frame: HTMLIFrameElement,
   appId: string,
   getAppearance: () => AppFrameAppearance,
+  onCrashed: () => void,
 ): FrameLink {
   const { origin } = new URL(frame.src);
   let current: DocumentLink | undefined;
@@ -33,7 +34,11 @@ export function linkFrame(
     if (event.source !== frame.contentWindow || event.origin !== origin) return;
     if (event.data?.type !== FRAME_HELLO || !port) return;
     current?.close();
-    current = linkDocument(port, appId, getAppearance, () => isSuspended);
+    current = linkDocument(port, appId, {
+      getAppearance,
+      isSuspended: () => isSuspended,
+      onCrashed,
+    });
   };
   addEventListener('message', onHello);
   return {
@@ -50,12 +55,13 @@ export function linkFrame(
   };
 }
 
-function linkDocument(
-  port: MessagePort,
-  appId: string,
-  getAppearance: () => AppFrameAppearance,
-  isSuspended: () => boolean,
-): DocumentLink {
+interface FrameHost {
+  getAppearance(): AppFrameAppearance;
+  isSuspended(): boolean;
+  onCrashed(): void;
+}
+
+function linkDocument(port: MessagePort, appId: string, host: FrameHost): DocumentLink {
   const api = desktopAPI()?.appFrame;
   const documentId = crypto.randomUUID();
   const post = (message: HostMessage) => port.postMessage(message);
@@ -63,8 +69,9 @@ function linkDocument(
   const stopPushes = api?.onPush?.((message) => {
     const { channel, payload } = message;
     const isSocketMessage = isRecord(payload) && payload.event === 'ws:message';
-    if (message.documentId !== documentId || (isSocketMessage && isSuspended())) return;
-    push(channel, payload);
+    if (message.documentId !== documentId || (isSocketMessage && host.isSuspended())) return;
+    if (channel === 'kivo:crashed') host.onCrashed();
+    else push(channel, payload);
   });
   api?.attach?.(documentId, appId);
 
@@ -84,7 +91,7 @@ function linkDocument(
         if (typeof data.channel !== 'string' || !Array.isArray(data.args)) return;
         return api?.send?.(documentId, data.channel, data.args);
       case 'kivo:ready':
-        return api?.ready?.(documentId, getAppearance());
+        return api?.ready?.(documentId, host.getAppearance());
       case 'kivo:open-link':
         return api?.openLink?.(documentId, String(data.url));
       case 'kivo:gone':
