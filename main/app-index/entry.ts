@@ -48,7 +48,10 @@ async function refreshAppFromDisk(appId: string) {
   }
   // A full scan, since only that can tell whether the app is hidden as a duplicate.
   const apps = await scanAppsIndex();
-  const entry = apps.find((app) => app.appId === appId || app.package.manifest.id === appId);
+  // A copy of the app may still have its id in the manifest.
+  const entry =
+    apps.find((app) => app.appId === appId) ??
+    apps.find((app) => app.package.manifest.id === appId);
   if (!entry) throw new Error('not found');
   return { ok: true, entry } as const;
 }

@@ -124,6 +124,13 @@ test('one app is read again from the copy that is shown, with the times of its l
     'lifecycle.jsonl': JSON.stringify({ event_type: 'updated', ts: updatedAt }),
   });
   expect(await refresh('imported')).toMatchObject({ entry: { updatedAt } });
+  // The agent has copied an app along with its id.
+  writeApp('copy-of-two', {
+    'index.html': '',
+    'manifest.json': v2({ id: 'two' }),
+    '.cli-rev': '1',
+  });
+  expect(await refresh('two')).toMatchObject({ entry: { appId: 'two' } });
   const errors = { '': 'invalid appId', '..': 'invalid appId shape', gone: 'not found' };
   for (const [appId, error] of Object.entries(errors)) {
     expect(await refresh(appId)).toEqual({ ok: false, error });
