@@ -141,6 +141,8 @@ function RouteFields({ config }: { config: ReturnType<typeof useQuickConfig> }) 
               value={form.proxyBaseUrl}
               placeholder="https://relay.example/v1"
               spellCheck={false}
+              onFocus={() => config.setTypingUrl(true)}
+              onBlur={() => config.setTypingUrl(false)}
               onChange={(event) => change({ proxyBaseUrl: event.target.value })}
             />
           )}

@@ -65,6 +65,7 @@ export function useQuickConfig() {
 
   const [hasStoredKey, setHasStoredKey] = useState(false);
   const [isFetching, setFetching] = useState(false);
+  const [isTypingUrl, setTypingUrl] = useState(false);
   const [fetched, setFetched] = useState<string[]>();
   const baseUrl = route?.baseUrl ?? '';
   const typedKey = route?.apiKey.trim() ?? '';
@@ -81,7 +82,9 @@ export function useQuickConfig() {
     void storedKey.then((key) => isCurrent && setHasStoredKey(key !== ''));
     const timer = setTimeout(async () => {
       const key = typedKey || (await storedKey);
-      if (!isCurrent || !URL.canParse(baseUrl) || key.length < MIN_KEY_LENGTH) return;
+      // Half an address may be that of another server, which must not get the key.
+      if (!isCurrent || isTypingUrl || !URL.canParse(baseUrl) || key.length < MIN_KEY_LENGTH)
+        return;
       setFetching(true);
       const ids = await listModels(key).catch(() => undefined);
       if (!isCurrent) return;
@@ -98,7 +101,7 @@ export function useQuickConfig() {
       isCurrent = false;
       clearTimeout(timer);
     };
-  }, [mode, baseUrl, typedKey]);
+  }, [mode, baseUrl, typedKey, isTypingUrl]);
 
   const models = fetched ?? (mode === 'direct' && provider ? modelIds(provider) : []);
   return {
@@ -108,6 +111,7 @@ export function useQuickConfig() {
     models,
     hasStoredKey,
     isFetching,
+    setTypingUrl,
     change,
     selectProvider,
     typeKey,
