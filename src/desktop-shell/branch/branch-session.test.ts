@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { bugfixIntentGuard } from '../../../contracts/authoring/request-text.ts';
 import { MemoryStorage } from '../../../testing/memory-storage.ts';
+import { desktopAPI } from '../../desktop-api.ts';
+import { t } from '../../store/translate.ts';
 import { branchTexts } from '../../texts/branch.ts';
 import { BranchSession } from './branch-session.ts';
 import { readIgnoredIncomingBranchKeys } from './incoming-review.ts';
@@ -43,6 +45,19 @@ test('messages carry the merge context until the review is merged or ignored', a
   session.setReview({ ...review, releaseId: '2' });
   await session.perform('ignore');
   expect(readIgnoredIncomingBranchKeys('notes')).toEqual(['v:1', 'v:2']);
+});
+
+test('no half-finished work is merged if the agent begins while the user is asked', async () => {
+  const session = openSession({ ok: true, noop: true });
+  const mergeBranch = vi.fn(async () => ({ ok: true }));
+  Object.assign(desktopAPI()?.appBranch ?? {}, { mergeBranch });
+  session.beginRun();
+  await session.perform('merge');
+  expect(session.state.getState().notice).toEqual({ text: t('branch.agentBusy'), isError: true });
+  session.endRun(false);
+  vi.stubGlobal('window', new EventTarget());
+  await session.perform('merge');
+  expect(mergeBranch).toHaveBeenCalledTimes(1);
 });
 
 test('an app returns to its stable copy when its editor closes in a switch, or before a run ends', async () => {

@@ -10,6 +10,7 @@ import {
   onAppEvent,
 } from '../../store/apps/app-events.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
+import { isAgentWorkingOn, useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { t } from '../../store/translate.ts';
 import {
   type IncomingBranchReview,
@@ -148,7 +149,12 @@ export class BranchSession {
     void this.refresh().then(() => this.#leaveBranch());
   }
 
-  perform(operation: BranchOperation): Promise<void> {
+  async perform(operation: BranchOperation): Promise<void> {
+    // The agent may have begun while the user was asked. Its half-finished work must not be merged.
+    const isAgentWorking = isAgentWorkingOn(this.#appId, useKivoAgentBridge.getState());
+    if (isAgentWorking || this.state.getState().isAuthoring) {
+      return this.notify(t('branch.agentBusy'), true);
+    }
     if (operation === 'ignore') return this.#run(operation, () => this.#ignoreReview());
     return this.#run(operation, async () => {
       assertOk(await withTimeLimit(branchAPI()?.[`${operation}Branch`]?.(this.#appId)));
