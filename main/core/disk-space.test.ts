@@ -50,7 +50,8 @@ test('the next start brings back the local storage that the browser has emptied 
     for (const [name, text] of Object.entries(files)) await writeFile(join(database, name), text);
   };
   const readLog = (name: string) => readFile(join(database, name), 'utf8');
-  const guard = new DiskGuard(async () => 1000);
+  let free = GIGABYTE / 2;
+  const guard = new DiskGuard(async () => free);
   const first = { CURRENT: 'MANIFEST-000001\n', 'MANIFEST-000001': 'first', '000003.log': 'diary' };
   await write(first);
   await guard.check();
@@ -64,11 +65,20 @@ test('the next start brings back the local storage that the browser has emptied 
   expect(restoreWebStorage()).toBe(false);
   expect(await readLog('000005.log')).toBe('diary, more, newest');
 
+  // Without a full disk, storage that begins anew was meant to.
+  await guard.check();
+  await rm(database, { recursive: true });
+  await write({ ...first, '000003.log': 'new' });
+  await guard.check();
+  expect(restoreWebStorage()).toBe(false);
+  expect(await readLog('000003.log')).toBe('new');
+
+  free = 1000;
   await guard.check();
   await rm(database, { recursive: true });
   await write({ ...first, '000003.log': 'empty' });
   await guard.check();
   expect(restoreWebStorage()).toBe(true);
-  expect(await readLog('000005.log')).toBe('diary, more, newest');
+  expect(await readLog('000003.log')).toBe('new');
   expect(restoreWebStorage()).toBe(false);
 });

@@ -49,6 +49,7 @@ export function watchDiskSpace(): Disposer {
 export class DiskGuard {
   keepsReserve = false;
   #isFull = false;
+  #wasFull = false;
   #isChecking = false;
   readonly #readFreeBytes: () => Promise<number>;
 
@@ -64,10 +65,11 @@ export class DiskGuard {
       if (free < FULL_BELOW) {
         if (!this.#isFull) await giveUpReserve();
         this.#isFull = true;
+        this.#wasFull = true;
       } else if (free > 2 * FULL_BELOW + RESERVE_MEGABYTES * MEGABYTE) {
         this.#isFull = false;
       }
-      if (free < LOW_BELOW) linkWebStorage();
+      if (free < LOW_BELOW) linkWebStorage(this.#wasFull);
       else if (this.keepsReserve && !existsSync(reserveFile())) await writeReserve();
     } finally {
       this.#isChecking = false;

@@ -10,11 +10,14 @@ const getLinksRoot = () => join(getUserDataDir(), 'web-storage-links');
 // The folder's name is base64, so each slash in it adds a level. "def" is the compositor's own.
 const DATABASES = 'Storage/ext/{*,*/*,*/*/*}=/!(def)/Local Storage/leveldb';
 
-/** Call it repeatedly while the disk is filling up. What the browser has emptied keeps its links. */
-export function linkWebStorage(): void {
+/**
+ * Call it repeatedly while the disk is filling up. Once it `wasFull`, storage that begins anew has
+ * been emptied by the browser, and keeps its links.
+ */
+export function linkWebStorage(wasFull: boolean): void {
   for (const database of globSync(DATABASES, { cwd: getLiveRoot() })) {
     const [live, links] = [join(getLiveRoot(), database), join(getLinksRoot(), database)];
-    if (wasEmptied(live, links)) continue;
+    if (wasFull && wasEmptied(live, links)) continue;
     mkdirSync(links, { recursive: true });
     const files = filesOf(live);
     const linked = filesOf(links);
