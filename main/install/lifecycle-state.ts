@@ -18,18 +18,22 @@ import { findHandlerProblem, runUpgradeHandler } from './upgrade-handler.ts';
 type Lifecycle = Pick<HandlerLifecycle, 'upgradePolicy' | 'stateSchemaVersion' | 'onUpgrade'>;
 
 export function readLifecycle(folder: string): Lifecycle {
-  const section = readNormalizedHandlers(folder)?.lifecycle ?? readLegacyLifecycle(folder);
+  return findLifecycle(readNormalizedHandlers(folder), readKivoJson(folder)?.manifest);
+}
+
+/** Takes the contents of `handlers.json`, and the legacy manifest. */
+export function findLifecycle(
+  handlers: Record<string, unknown> | undefined,
+  legacyManifest: Record<string, unknown> | undefined,
+): Lifecycle {
+  const legacy = legacyManifest?.handlers;
+  const section = handlers?.lifecycle ?? (isRecord(legacy) ? legacy.lifecycle : undefined);
   const { upgradePolicy, stateSchemaVersion, onUpgrade } = isRecord(section) ? section : {};
   return {
     ...(isOneOf(['migrate', 'reset', 'block'] as const, upgradePolicy) && { upgradePolicy }),
     ...(typeof stateSchemaVersion === 'number' && { stateSchemaVersion }),
     ...(isText(onUpgrade) && { onUpgrade }),
   };
-}
-
-function readLegacyLifecycle(folder: string): unknown {
-  const handlers = readKivoJson(folder)?.manifest.handlers;
-  return isRecord(handlers) ? handlers.lifecycle : undefined;
 }
 
 export function getAppStateDir(appId: string): string {

@@ -51,7 +51,7 @@ test('the peek resolves an unvalidated manifest, and finds public providers in e
   });
 });
 
-test('a server script needs the same consent as running programs, declared or not', async () => {
+test('a server or a migration script needs the same consent as running programs, declared or not', async () => {
   const ask = async (extra: Record<string, string>, capabilities: string[] = []) => {
     const bytes = zipOf(sampleFiles({ capabilities }, extra));
     const peek = await callAsShell('kivo:import:v2:peek-capabilities', bytes);
@@ -60,6 +60,12 @@ test('a server script needs the same consent as running programs, declared or no
   };
   expect(await ask({ 'code/server.js': '' }, ['ui'])).toEqual([false, 'ui']);
   expect(await ask({ 'Server.js': '' }, ['ui'])).toEqual([true, 'ui', 'host.process.spawn']);
+  const lifecycle = { upgradePolicy: 'migrate', onUpgrade: 'migrate.js' };
+  const migrations: Record<string, string>[] = [
+    { 'handlers.json': JSON.stringify({ lifecycle }) },
+    { 'kivo.json': JSON.stringify({ handlers: { lifecycle } }) },
+  ];
+  for (const files of migrations) expect(await ask(files)).toEqual([true, 'host.process.spawn']);
   const declared = ['host:process.spawn'];
   expect(await ask({ 'entry.mjs': '' }, declared)).toEqual([true, ...declared]);
 });

@@ -16,6 +16,7 @@ import { getMainWindow } from '../core/main-window.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
 import type { InstallHooks } from '../install/hooks.ts';
 import { buildInstallHooks } from '../install/install-hooks.ts';
+import { readLifecycle } from '../install/lifecycle-state.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { requestedCapabilities } from './requested-capabilities.ts';
 
@@ -63,7 +64,17 @@ export function answerConsent(requestId: string, isApproved: boolean): void {
 }
 
 const capabilitiesIn = (folder: string) =>
-  requestedCapabilities(readServedManifest(folder), readdirSync(folder));
+  requestedCapabilities(readServedManifest(folder), readdirSync(folder), lifecycleIn(folder));
+
+function lifecycleIn(folder: string): ReturnType<typeof readLifecycle> {
+  try {
+    return readLifecycle(folder);
+  } catch {
+    // The agent may have damaged the installed copy's file. That of a package is valid.
+    return {};
+  }
+}
+
 const mcpIn = (folder: string) => readMcpManifestLite(readServedManifest(folder) ?? {});
 
 /** One key per provider and tool. A tool that changes its kind or its audience counts as new. */

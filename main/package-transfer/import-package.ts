@@ -17,14 +17,15 @@ import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
 import { lineageOf } from '../../contracts/package/lineage.ts';
 import { packageChecksum } from '../../contracts/package/zip/digest.ts';
 import { isV2ZipHeader } from '../../contracts/package/zip/rules.ts';
-import { peekManifestJson, unpackKivo } from '../../contracts/package/zip/unpack.ts';
-import { isText, recordsOf } from '../../contracts/records.ts';
+import { peekJsonFile, peekManifestJson, unpackKivo } from '../../contracts/package/zip/unpack.ts';
+import { isRecord, isText, recordsOf } from '../../contracts/records.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import { getAppContainerDir, resolveAppDir, sanitizeAppId } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { ensureDnaIdentity } from '../app-index/lineage.ts';
 import { refreshInstalledAppWebContentsFromDisk } from '../app-lifecycle/reload-app.ts';
 import { installService } from '../install/install-service.ts';
+import { findLifecycle } from '../install/lifecycle-state.ts';
 import { relateToInstalled } from '../install/same-id.ts';
 import { trackEvent } from '../logs/analytics.ts';
 import { buildConsentHooks } from './consent.ts';
@@ -49,10 +50,8 @@ export async function peekPackage(
   const { manifest } = found;
   const declared = declaredCapabilities(manifest) ?? [];
   const files = recordsOf(manifest.entries);
-  const requested = requestedCapabilities(
-    manifest,
-    files.map(({ path }) => path),
-  );
+  const paths = files.map(({ path }) => `${path}`);
+  const requested = requestedCapabilities(manifest, paths, await peekLifecycle(bytes, paths));
   const capabilities = requested.map((name) => resolveCapability(name, locale));
   const sizes = files.map(({ size }) => Number(size) || 0);
   return {
@@ -65,6 +64,17 @@ export async function peekPackage(
     mcp: readMcpManifestLite(manifest),
     ...describeReplacement(manifest),
   };
+}
+
+async function peekLifecycle(bytes: Uint8Array, paths: readonly string[]) {
+  // Some file systems ignore the case.
+  const read = async (name: string) => {
+    const path = paths.find((one) => one.toLowerCase() === name);
+    return path === undefined ? undefined : peekJsonFile(bytes, path);
+  };
+  const legacy = await read('kivo.json');
+  const legacyManifest = isRecord(legacy?.manifest) ? legacy.manifest : legacy;
+  return findLifecycle(await read('handlers.json'), legacyManifest);
 }
 
 function describeReplacement(manifest: Manifest): Pick<PackagePeek, 'replaces' | 'sharesId'> {

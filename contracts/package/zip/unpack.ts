@@ -29,6 +29,20 @@ export async function peekManifestJson(
   }
 }
 
+/** Another JSON object of the archive, likewise. */
+export async function peekJsonFile(
+  bytes: Uint8Array,
+  path: string,
+): Promise<Record<string, unknown> | undefined> {
+  try {
+    const entry = (await listArchive(bytes)).find((one) => one.path === path);
+    const value: unknown = entry && JSON.parse(new TextDecoder().decode(await entry.read()));
+    return isRecord(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
 /**
  * Verifies the whole package in memory, then writes it. A bad package throws `KivoZipError` or
  * `ManifestValidationError` and writes nothing.
