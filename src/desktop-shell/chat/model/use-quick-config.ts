@@ -32,6 +32,8 @@ function readStoredForm() {
     model: isProxy ? '' : model,
     apiKey: '',
     autoDetected: false,
+    /** False while the provider is only that of the stored route. */
+    isProviderChosen: false,
     proxyBaseUrl: isProxy ? (readPreference('kivoagent-base-url') ?? '') : '',
     proxyModel: isProxy ? model : '',
     proxyApiKey: '',
@@ -55,10 +57,12 @@ export function useQuickConfig() {
     const chosen = findProviderByLegacyLabel(providers, label);
     const keepsModel = !chosen || chosen === provider || modelIds(chosen).includes(model);
     const nextModel = keepsModel ? model : (defaultModelId(chosen) ?? model);
-    change({ selectedLabel: label, autoDetected, model: nextModel });
+    change({ selectedLabel: label, autoDetected, isProviderChosen: true, model: nextModel });
   };
   const typeKey = (key: string) => {
-    change({ apiKey: key, autoDetected: false });
+    // A provider that was recognised from another key is no choice for this one.
+    const isProviderChosen = form.isProviderChosen && !form.autoDetected;
+    change({ apiKey: key, autoDetected: false, isProviderChosen });
     const label = detectLegacyLabelByApiKey(key.trim(), providers, isZh);
     if (label) selectProvider(label, true);
   };
@@ -69,6 +73,8 @@ export function useQuickConfig() {
   const [fetched, setFetched] = useState<string[]>();
   const baseUrl = route?.baseUrl ?? '';
   const typedKey = route?.apiKey.trim() ?? '';
+  // The key may be for a provider that the user has yet to choose.
+  const mayTryKey = mode === 'proxy' || typedKey === '' || form.isProviderChosen;
   const listModels = useEffectEvent(async (key: string) => {
     if (mode === 'direct' && provider) return fetchProviderModelsLive(provider, key);
     const request = { baseUrl, apiKey: key, isAnthropic: route?.protocol === 'anthropic' };
@@ -83,8 +89,8 @@ export function useQuickConfig() {
     const timer = setTimeout(async () => {
       const key = typedKey || (await storedKey);
       // Half an address may be that of another server, which must not get the key.
-      if (!isCurrent || isTypingUrl || !URL.canParse(baseUrl) || key.length < MIN_KEY_LENGTH)
-        return;
+      if (!isCurrent || isTypingUrl || !mayTryKey) return;
+      if (!URL.canParse(baseUrl) || key.length < MIN_KEY_LENGTH) return;
       setFetching(true);
       const ids = await listModels(key).catch(() => undefined);
       if (!isCurrent) return;
@@ -101,7 +107,7 @@ export function useQuickConfig() {
       isCurrent = false;
       clearTimeout(timer);
     };
-  }, [mode, baseUrl, typedKey, isTypingUrl]);
+  }, [mode, baseUrl, typedKey, isTypingUrl, mayTryKey]);
 
   const models = fetched ?? (mode === 'direct' && provider ? modelIds(provider) : []);
   return {
