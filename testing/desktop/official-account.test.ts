@@ -111,6 +111,18 @@ test('a phone login leads to a chat over the official route, in both protocols',
   await see('deepseek-v4-pro over openai-chat');
   expect(await secret('api-key')).toMatch(/^login-token/);
   expect(await shell.evaluate('JSON.stringify(localStorage)')).not.toContain('login-token');
+
+  // Who leaves during a save stays where they went.
+  await button('Settings').click();
+  await button(/Free Trial/).click();
+  await button('Save & Start').waitFor();
+  await shell.evaluate(`for (const name of ['Save & Start', 'Settings'])
+    [...document.querySelectorAll('button')].find((one) => one.innerText === name).click()`);
+  await expect.poll(storedUrl).toContain('/anthropic');
+  await see('Online');
+  for (let call = 0; call < 3; call++) await desktop.call('kivoagentGetRuntimeMetadata');
+  await button(/Free Trial/).waitFor();
+  await button('KivoAgent Chat').first().click();
 });
 
 test('an expired token ends the login and its route', async () => {

@@ -30,11 +30,12 @@ export function ConfigControls({ jwt, onSaved }: { jwt: string; onSaved(): void 
   const [isChoosing, setChoosing] = useState(false);
   const [status, setStatus] = useState<'idle' | 'saving' | 'failed'>('idle');
   const isSaving = status === 'saving';
-  const save = async () => {
+  const save = async (button: Element) => {
     setStatus('saving');
     try {
       await persistOfficialLogin({ jwt, protocol, model });
-      onSaved();
+      // The user may have gone elsewhere in the meantime.
+      if (button.isConnected) onSaved();
     } catch (error) {
       console.error('[OfficialAccountSection] save config failed:', error);
       setStatus('failed');
@@ -74,7 +75,12 @@ export function ConfigControls({ jwt, onSaved }: { jwt: string; onSaved(): void 
           })}
         </div>
       </Field>
-      <Button tone="primary" size="lg" disabled={isSaving} onClick={save}>
+      <Button
+        tone="primary"
+        size="lg"
+        disabled={isSaving}
+        onClick={(event) => save(event.currentTarget)}
+      >
         {t(isSaving ? 'official.saving' : 'setup.saveAndStart')}
       </Button>
       {status === 'failed' && (
