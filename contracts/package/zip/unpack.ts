@@ -29,13 +29,14 @@ export async function peekManifestJson(
   }
 }
 
-/** Another JSON object of the archive, likewise. */
+/** Another JSON object of the archive, likewise. Refuses the archives that `unpackKivo` refuses. */
 export async function peekJsonFile(
   bytes: Uint8Array,
   path: string,
 ): Promise<Record<string, unknown> | undefined> {
   try {
-    const entry = (await listArchive(bytes)).find((one) => one.path === path);
+    const files = selectFiles(await listArchive(bytes), bytes.length);
+    const entry = files.find((one) => one.path === path);
     const value: unknown = entry && JSON.parse(new TextDecoder().decode(await entry.read()));
     return isRecord(value) ? value : undefined;
   } catch {
