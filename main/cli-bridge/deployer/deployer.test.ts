@@ -8,7 +8,7 @@ import { useTemporaryUserData } from '../../../testing/user-data.ts';
 import { deployCliAndSetup, readSetupState } from './deploy-cli.ts';
 import { installAgent, issueConfirmation } from './install-agent.ts';
 import { managedCommandPath, wrapperFor, writeExecutable } from './managed-commands.ts';
-import { detectClaudeCodeCli, managedAgentPath } from './outside-agent.ts';
+import { detectClaudeCodeCli, findOutsideAgent, managedAgentPath } from './outside-agent.ts';
 
 let home: string;
 
@@ -57,6 +57,8 @@ posixTest('detection takes the first command that accepts --bare', async () => {
     incompatiblePaths: [old, managedAgentPath()],
   });
   expect(existsSync(managedAgentPath())).toBe(true);
+  // The user waits for this search, so it tries nothing after the first fitting command.
+  expect(await findOutsideAgent()).toMatchObject({ path: fitting, incompatiblePaths: [old] });
 
   // The time limit ends a command by a signal too, and it may only have been slow.
   await writeExecutable(managedAgentPath(), wrapperFor(['/bin/sh', '-c', 'kill $$']));

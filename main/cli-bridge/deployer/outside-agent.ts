@@ -22,12 +22,16 @@ export const downloadSourcesFile = (): string =>
   process.env.KIVOSTRELL_AGENT_SOURCES ||
   fileURLToPath(new URL('../../../resources/outside-agent.json', import.meta.url));
 
-/** The first compatible command: the explicit one, the search path's, then the one we installed. */
-export async function findOutsideAgent(env = process.env) {
+/**
+ * The first compatible command: the explicit one, the search path's, then the one we installed. Each
+ * takes a moment to answer, so those after it are only tried with `triesAll`.
+ */
+export async function findOutsideAgent(env = process.env, { triesAll = false } = {}) {
   const incompatiblePaths: string[] = [];
   const unansweredPaths: string[] = [];
   let path: string | null = null;
   for (const candidate of new Set(listCandidates(env).filter((one) => existsSync(one)))) {
+    if (path && !triesAll) break;
     const answer = await isCompatible(candidate);
     if (answer === 'unknown') unansweredPaths.push(candidate);
     if (answer === true) path ??= candidate;
@@ -61,7 +65,7 @@ function listNativePackages(): string[] {
 
 /** Side effect: removes our own command if it no longer works. */
 export async function detectClaudeCodeCli(): Promise<ClaudeCodeDetection> {
-  const found = await findOutsideAgent();
+  const found = await findOutsideAgent(process.env, { triesAll: true });
   const managed = managedAgentPath();
   // A virus scan can delay the first run of a command beyond the time limit.
   const isBroken =
