@@ -107,7 +107,9 @@ function attach(shell: Caller, documentId: string, appId: string): void {
     onGone(listener) {
       const entry = () => listener();
       goneListeners.add(entry);
-      return () => void goneListeners.delete(entry);
+      const remove = () => goneListeners.delete(entry);
+      if (!isAlive()) queueMicrotask(() => remove() && entry());
+      return () => void remove();
     },
   };
   documents.set(documentId, document);

@@ -24,10 +24,19 @@ function openHost(run: AgentHostOptions['run'], stored: ChatMessage[] = []) {
 function openFrame(host: AgentHost, sender: { kind: string; appId?: string } = { kind: 'shell' }) {
   const gone = new Set<() => void>();
   let deliver: Parameters<AgentIpcShim['on']>[1] = () => {};
-  const frame = { eventCount: 0, isFrozen: false, leave: () => [...gone].map((run) => run()) };
+  const frame = {
+    eventCount: 0,
+    isFrozen: false,
+    isGone: false,
+    leave() {
+      frame.isGone = true;
+      for (const run of gone) run();
+    },
+  };
   const peer: Parameters<AgentHost['receive']>[0] = {
     ...sender,
     frameId: crypto.randomUUID(),
+    isAlive: () => !frame.isGone,
     send(_channel, message) {
       if (message.kind === 'event') frame.eventCount++;
       setImmediate(deliver, undefined, message);
@@ -108,6 +117,8 @@ test("an app's frame gets no events of others' sessions, until the owning frame 
   await expect(ofPage.send('Read', { attachedPaths: ['/'] })).rejects.toThrow('FORBIDDEN');
 
   owner.leave();
+  // Its last message arrives late.
+  await expect(AgentSession.open(owner.transport)).rejects.toThrow('SESSION_UNAVAILABLE');
   expect((await AgentSession.open(sibling.transport)).getMessages()).toHaveLength(2);
 });
 

@@ -567,6 +567,10 @@ export interface Frame {
   readonly url: string;
   isAlive(): boolean;
   send(channel: string, payload: unknown): boolean;
+  /**
+   * A listener that is added too late is called soon after. Handlers load on first use, so a message
+   * may outlive its frame.
+   */
   onGone(listener: () => void): Remove;
 }
 

@@ -95,6 +95,8 @@ export class AgentHost {
     const session = this.#sessions.get(sessionId);
     if (!session || ownerOf(peer) === 'shell') return session;
     if (session.owner !== 'app' || session.appId !== peer.appId) return undefined;
+    // The first message loads this host. A page that is reloaded meanwhile must not keep the session.
+    if (!peer.isAlive()) return undefined;
     if (session.frameId === undefined) {
       session.frameId = peer.frameId;
       peer.onGone(() => {

@@ -8,6 +8,7 @@ export interface AgentPeer extends Peer {
   kind: string;
   /** The app whose view holds the frame. */
   appId?: string | undefined;
+  isAlive(): boolean;
 }
 
 export interface SessionRecord {

@@ -18,3 +18,19 @@ test('bytes are sent as base64, since a page takes minutes to read megabytes of 
   // Elsewhere a buffer keeps its usual form.
   expect(JSON.stringify(Buffer.of(1))).toBe('{"type":"Buffer","data":[1]}');
 });
+
+test('a listener is told that the frame has gone, also if it comes too late', async () => {
+  const frame = new PageFrame(
+    { addFrame: () => {}, removeFrame: () => {} } as unknown as FrameOwner,
+    { url: '', isTop: true, isBridged: true },
+    () => {},
+    { call: () => {}, send: () => {} },
+  );
+  const told: string[] = [];
+  frame.onGone(() => told.push('early'));
+  frame.end();
+  frame.onGone(() => told.push('late'));
+  frame.onGone(() => told.push('removed'))();
+  await Promise.resolve();
+  expect(told).toEqual(['early', 'late']);
+});

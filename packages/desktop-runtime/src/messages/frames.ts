@@ -98,9 +98,9 @@ export class PageFrame implements Frame {
   onGone(listener: () => void): Remove {
     const entry = () => listener();
     this.#goneListeners.add(entry);
-    return () => {
-      this.#goneListeners.delete(entry);
-    };
+    const remove = () => this.#goneListeners.delete(entry);
+    if (this.#isGone) queueMicrotask(() => remove() && entry());
+    return () => void remove();
   }
 
   /** Handles one message: [id, channel, arguments, indexes of undefined arguments]. */
