@@ -53,6 +53,9 @@ async function readPage(path: string, offset: number, size: number): Promise<str
   const { buffer, bytesRead } = await file.read(Buffer.alloc(pageBytes), 0, pageBytes, offset);
   const bytes = buffer.subarray(0, bytesRead);
   if (bytes.includes(0)) return undefined;
-  const end = offset + bytesRead;
-  return `${bytes}${end < size ? `\n[continue with offset ${end} of ${size}]` : ''}`;
+  if (offset + bytesRead >= size) return `${bytes}`;
+  // The last character may be cut, so the next page begins with it.
+  const lastCharacter = bytes.findLastIndex((byte) => (byte & 0xc0) !== 0x80);
+  const length = lastCharacter > 0 ? lastCharacter : bytesRead;
+  return `${bytes.subarray(0, length)}\n[continue with offset ${offset + length} of ${size}]`;
 }
