@@ -4,6 +4,7 @@ import type { KivoAgentBridgeState } from '../store/bridge-store.ts';
 import { RUN_STATE_KEY, shouldPersistMessagesInThisFrame } from '../store/chat/persistence.ts';
 import type { ChatTurn } from '../store/chat/stream-text.ts';
 import { readPreference } from '../store/ui/preferences.ts';
+import { composeRunMessage } from './attachments.ts';
 import type { PendingRun } from './run-types.ts';
 
 export interface PersistedRuns {
@@ -40,7 +41,15 @@ export function readPersistedRuns(): PersistedRuns | undefined {
   }
 }
 
+/** The agent is told of the missing images, or it would answer as if there had been none. */
 function withTextOnly(run: PendingRun): PendingRun {
   if (typeof run.message === 'string') return run;
-  return { ...run, message: run.message.filter(({ type }) => type === 'text') };
+  const texts = run.message.flatMap((block) => (block.type === 'text' ? [block.text] : []));
+  const lost = {
+    imageBlocks: [],
+    nonImageFileRefs: [],
+    droppedCount: run.message.length - texts.length,
+    truncatedCount: 0,
+  };
+  return { ...run, message: composeRunMessage(texts.join('\n\n'), lost) };
 }
