@@ -1,12 +1,12 @@
 import { createServer } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import type { Desktop } from '@kivostrell/desktop-runtime/interface';
+import { pickFirstCandidate } from '@kivostrell/kivoagent/model/system-proxy';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { serveOnLoopback } from '../../testing/services/serve.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { start } from './entry.ts';
 import { fetchModels } from './model-list.ts';
-import { pickFirstCandidate } from './system-proxy.ts';
 
 test('the first usable entry of a proxy answer wins', () => {
   const cases: [string, string | undefined][] = [

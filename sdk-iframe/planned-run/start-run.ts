@@ -1,7 +1,8 @@
 // Starts a planned run, and leads it to the phase that its request asks for.
 import { lookup } from 'node:dns/promises';
+import { findProxyDispatcher } from '@kivostrell/kivoagent/model/proxy';
 import { messageOf } from '../../contracts/message-of.ts';
-import { chooseApiKey, endpointOf, hostnameOf } from '../model-proxy/request-route.ts';
+import { chooseApiKey, endpointOf } from '../model-proxy/request-route.ts';
 import { classifyEditPlanRequirement } from '../plans/draft-plan.ts';
 import type { RunEventStream } from '../runs/run-event-stream.ts';
 import { hashRunConfig, type RunPatch } from '../runs/run-store.ts';
@@ -83,9 +84,11 @@ async function perform(run: PlannedRun): Promise<void> {
   if (server.config.agent === 'own' && !chooseApiKey(route)) {
     throw new Error('missing ANTHROPIC_API_KEY (env or body.apiKey)');
   }
-  const host = hostnameOf(endpointOf(route));
-  if (await isUnknownHost(host)) {
-    return run.fail(run.t('run.hostNotFound', { host }), { reason: 'dns_precheck_failed' });
+  const endpoint = new URL(endpointOf(route));
+  if (await isUnknownHost(endpoint)) {
+    return run.fail(run.t('run.hostNotFound', { host: endpoint.hostname }), {
+      reason: 'dns_precheck_failed',
+    });
   }
   run.signal.throwIfAborted();
 
@@ -108,10 +111,10 @@ async function perform(run: PlannedRun): Promise<void> {
 }
 
 /** Without this check, a mistyped address costs the plan's token and a minute of retries. */
-async function isUnknownHost(host: string): Promise<boolean> {
-  const { HTTPS_PROXY, https_proxy, HTTP_PROXY, http_proxy } = process.env;
+async function isUnknownHost(endpoint: URL): Promise<boolean> {
+  const host = endpoint.hostname;
   // A proxy resolves names itself.
-  if (HTTPS_PROXY || https_proxy || HTTP_PROXY || http_proxy || host.startsWith('[')) return false;
+  if (host.startsWith('[') || (await findProxyDispatcher(endpoint))) return false;
   return lookup(host).then(
     () => false,
     () => true,

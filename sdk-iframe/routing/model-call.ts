@@ -1,4 +1,5 @@
 // The one short, non-streaming model call behind each routing task.
+import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
 import { maskKeyInText } from '@kivostrell/node-kit/mask-key';
 import { type ConcreteProtocol, keyHeaders } from '@kivostrell/protocol-proxy/protocols';
 import { readErrorMessage, sendRequest } from '@kivostrell/protocol-proxy/request';
@@ -34,7 +35,7 @@ export async function askModel(
       headers: { 'content-type': 'application/json', ...keyHeaders(protocol, apiKey) },
       body: JSON.stringify(requestBody(route, task, prompt, locale)),
     },
-    { timeoutMs: task.timeoutMs },
+    { timeoutMs: task.timeoutMs, fetch: fetchThroughProxy },
   );
   if (status < 200 || status >= 300) {
     // Some providers quote the key that they reject.

@@ -1,3 +1,9 @@
+import { once } from 'node:events';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { type AddressInfo, connect } from 'node:net';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { MODEL_KEY } from '../../testing/authoring-script.ts';
 import { startAuthoringServer } from '../../testing/authoring-server.ts';
@@ -86,6 +92,51 @@ test('an understanding survives a failed direct call through the coding agent', 
     understanding: '你想做一个时钟。',
   });
 });
+
+test.skipIf(process.platform !== 'linux')(
+  'the server and its agent reach the model through the proxy of the system’s settings',
+  async () => {
+    const model = await startModelServer({
+      turns: [{ status: 400 }, { text: '你想做一个时钟。' }],
+      apiKey: MODEL_KEY,
+    });
+    const proxy = createServer().on('connect', (_request, socket) => {
+      const target = connect(Number(new URL(model.url).port), '127.0.0.1', () => {
+        socket.write('HTTP/1.1 200 OK\r\n\r\n');
+        target.pipe(socket).pipe(target);
+      });
+      for (const end of [socket, target]) end.on('error', () => target.destroy());
+    });
+    await once(proxy.listen(0, '127.0.0.1'), 'listening');
+    onTestFinished(async () => {
+      await model.close();
+      proxy.close();
+    });
+
+    const programs = mkdtempSync(join(tmpdir(), 'gsettings-'));
+    const settings = `#!/bin/sh
+echo "org.gnome.system.proxy mode 'manual'"
+echo "org.gnome.system.proxy.http host '127.0.0.1'"
+echo "org.gnome.system.proxy.http port ${(proxy.address() as AddressInfo).port}"
+`;
+    writeFileSync(join(programs, 'gsettings'), settings, { mode: 0o755 });
+    const variables = Object.keys(process.env).filter((name) => /_proxy$/i.test(name));
+    const server = await startAuthoringServer({
+      env: {
+        ...Object.fromEntries(variables.map((name) => [name, ''])),
+        XDG_CURRENT_DESKTOP: 'GNOME',
+        PATH: [programs, process.env.PATH].join(delimiter),
+      },
+    });
+    const route = {
+      baseUrl: 'http://model.anthropic.com/v1',
+      apiKey: MODEL_KEY,
+      model: 'scripted',
+    };
+    const reply = await server.post('/api/understand', { ...route, prompt: '时钟' });
+    expect(await reply.json()).toEqual({ ok: true, understanding: '你想做一个时钟。' });
+  },
+);
 
 test('the model cannot start a creation that the message does not name', async () => {
   const { ask } = await setUp([{ text: '{"intent":"create_app","confidence":0.9}' }]);

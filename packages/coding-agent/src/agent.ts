@@ -8,6 +8,7 @@ import type { AgentMessage, UserInput } from './messages.ts';
 import type { AgentOptions } from './options.ts';
 import { readRoute, withoutSecrets } from './route.ts';
 import { openSession, type Session } from './session.ts';
+import { followSystemProxy } from './system-proxy.ts';
 import type { McpConnection } from './tools/mcp.ts';
 import type { AgentCall, ToolContext } from './tools/tool.ts';
 import { selectTools } from './tools/toolbox.ts';
@@ -72,6 +73,7 @@ export class Agent {
   }
 
   async #setUp(): Promise<Setup> {
+    followSystemProxy();
     const { env = process.env, cwd, additionalDirectories, model, resume } = this.#options;
     const route = firstConfig(readRoute(env, model));
     const context: ToolContext = {

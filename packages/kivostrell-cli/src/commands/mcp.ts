@@ -1,3 +1,4 @@
+import { followSystemProxy } from '@kivostrell/coding-agent/system-proxy';
 import { McpServer } from '@modelcontextprotocol/server';
 import { StdioServerTransport } from '@modelcontextprotocol/server/stdio';
 import { CLI_VERSION } from '../../../../contracts/authoring/commands.ts';
@@ -14,6 +15,7 @@ export const mcp: Run = async (args) => {
   if (!appId) {
     throw new CliError('E_NO_TARGET', 'KIVOSTRELL_TARGET_APP_ID is required for authoring MCP');
   }
+  followSystemProxy();
   const server = new McpServer({ name: 'kivostrell', version: CLI_VERSION });
   registerWebTools(server);
   registerAppTools(server, { appId, dir: env.KIVOSTRELL_AUTHORING_CWD || process.cwd() });
