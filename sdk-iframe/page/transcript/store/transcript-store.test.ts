@@ -62,6 +62,31 @@ test('a streamed tool call that the complete message repeats is one item', () =>
   ]);
 });
 
+test('a result reaches its call after a reload, and never that of another run', () => {
+  const calls = ['call_0', 'call_1'].map((id) =>
+    assistantMessage({ type: 'tool_use', id, name: 'Bash', input: { command: `make ${id}` } }),
+  );
+  const before = new TranscriptStore();
+  before.beginRun('run-1');
+  const store = new TranscriptStore();
+  store.replaceMessages(structuredClone(replay(calls, before)));
+  store.beginRun('run-1');
+  store.noteResume();
+  expect(replay([calls[1], toolResult('call_0', 'first')], store)).toMatchObject([
+    { status: 'success', expandedContent: 'make call_0\n\nfirst' },
+    { status: 'running' },
+  ]);
+
+  store.beginRun('run-2');
+  const items = replay([calls[0], toolResult('call_0', 'second')], store);
+  expect(items.map((item) => 'status' in item && item.status)).toEqual([
+    'success',
+    'running',
+    'success',
+  ]);
+  expect(new Set(items.map(({ id }) => id)).size).toBe(3);
+});
+
 test('only a short result line cancels a call, and only whole words ask for attention', () => {
   const items = replay([
     ...toolCall('Read', {}, '<button>\nCancel\n</button>'),

@@ -71,10 +71,17 @@ export class TranscriptStore {
     this.setCurrentRunId(runId);
   }
 
-  /** A run may resume between an answer's streamed text and the complete message that repeats it. */
+  /**
+   * A run may resume between an answer's streamed text and the complete message that repeats it, or
+   * between a tool call and its result.
+   */
   noteResume(): void {
-    const last = this.state.messages.findLast((item) => item.type === 'assistant_text');
-    this.state.adapterState.restoredText = last?.text;
+    const { messages, currentRunId, adapterState, toolUsesById } = this.state;
+    const last = messages.findLast((item) => item.type === 'assistant_text');
+    adapterState.restoredText = last?.text;
+    for (const item of messages) {
+      if (item.type === 'tool_use' && item.runId === currentRunId) toolUsesById.set(item.id, item);
+    }
   }
 
   setCurrentRunId(runId: string | null): void {
@@ -255,9 +262,11 @@ export class TranscriptStore {
       Object.assign(known, { input }, displayFields(toolName, input));
       return;
     }
+    // Some providers number the calls of each conversation anew.
+    const isTaken = this.state.messages.some((item) => item.id === id);
     const tool = this.add<ToolUse>({
       type: 'tool_use',
-      id,
+      id: isTaken ? messageId('tool') : id,
       runId: this.state.currentRunId,
       toolName,
       input,
