@@ -50,6 +50,8 @@ function fakeServer() {
   vi.stubGlobal('fetch', async (path: string, { body = '{}' } = {}) => {
     if (server.isDown) throw new TypeError('Failed to fetch');
     if (server.isSilent) return new Promise(() => {});
+    const [, uploadName] = /^\/api\/upload\?.*name=(.*)/.exec(path) ?? [];
+    if (uploadName) return Response.json({ ok: true, path: `/uploads/${uploadName}` });
     const request = JSON.parse(body);
     server.paths.push(path);
     if (path.startsWith('/api/authoring-plans/')) {
@@ -267,6 +269,22 @@ test('"continue", and the same request once more, go on with unfinished work and
   ]);
 });
 
+test('a file does not replace one of the same name that an earlier message brought', async () => {
+  const page = await openPage();
+  const { stageChosenFiles } = await import('./composer/input.ts');
+  const { submitComposer } = await import('./composer/submit.ts');
+  for (const content of ['first', 'second']) {
+    stageChosenFiles([new File([content], 'data.csv')]);
+    submitComposer();
+    await pass();
+  }
+  const messages = page.transcript.getMessages().filter(({ type }) => type === 'user_message');
+  expect(messages).toMatchObject([
+    { localPaths: ['/uploads/data.csv'] },
+    { localPaths: ['/uploads/2-data.csv'] },
+  ]);
+});
+
 test('a request from a control skips the routing, and a stop holds it back until it has started', async () => {
   const page = await openPage();
   const post = () =>
@@ -328,6 +346,24 @@ test('each question gets its own minute, and is in the next request with its ans
     question,
     { text: '蓝色' },
   ]);
+});
+
+test('"OK" answers the question that a run has ended with, and is small talk otherwise', async () => {
+  const page = await openPage();
+  const question = text(
+    '```card:ask\n{"title": "要深色模式吗？", "options": [{"label": "要"}]}\n```',
+  );
+  await page.send('把标题改成红色');
+  const data = { isError: false, resultText: '', outcome: 'asked' } as const;
+  await page.server.emit(question, { event: 'cli_done', data });
+  await page.send('谢谢', '好的');
+  expect(page.server.starts.slice(1)).toMatchObject([
+    { prompt: expect.stringContaining('「好的」') },
+  ]);
+  await page.server.emit(delivered);
+  await pass(2000);
+  await page.send('OK');
+  expect([page.server.starts.length, page.items().at(-1)]).toEqual([2, 'chat']);
 });
 
 test('only the user names files for the agent, and an answer keeps its whole request', async () => {

@@ -1,6 +1,6 @@
 import type { PickedDirectory } from '../../../contracts/authoring/page-messages.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
-import { addNotice } from '../items.ts';
+import { addNotice, userMessages } from '../items.ts';
 import { takeSelection } from '../prompt/selection.ts';
 import { sendMessage } from '../prompt/send-message.ts';
 import { uploadFile } from '../server-api.ts';
@@ -45,9 +45,14 @@ async function upload(files: File[]): Promise<PickedDirectory[]> {
   return uploaded;
 }
 
-/** The server stores a file by name, so a second one of that name would replace the first. */
+/**
+ * The server stores a file by name, so another one of that name would replace it, also under an
+ * earlier message that still waits or whose run is reading it.
+ */
 function findFreeName(wanted: string, uploaded: PickedDirectory[]): string {
-  const taken = new Set(uploaded.map(({ name }) => name.toLowerCase()));
+  const sent = userMessages().flatMap(({ localPaths = [] }) => localPaths);
+  const paths = [...sent, ...uploaded.map(({ name }) => name)];
+  const taken = new Set(paths.map((path) => path.split(/[\\/]/).at(-1)?.toLowerCase()));
   let name = wanted;
   for (let copy = 2; taken.has(name.toLowerCase()); copy++) name = `${copy}-${wanted}`;
   return name;

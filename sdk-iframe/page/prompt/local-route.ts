@@ -34,6 +34,8 @@ export function localChatOnlyReply(prompt: string): string | undefined {
   return isSmallTalk ? t('chat.replyGreeting') : undefined;
 }
 
+export const isAcknowledgement = (prompt: string) => acknowledgement.test(compact(prompt));
+
 const asksForChoices = (prompt: string): boolean =>
   userAskedToChooseBeforeActing(prompt) || /我[选挑]/.test(compact(prompt).slice(0, 240));
 

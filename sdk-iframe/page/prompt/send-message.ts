@@ -26,7 +26,7 @@ import {
   requestConfirmation,
   shouldAskBeforeCreate,
 } from './create-confirmation.ts';
-import { localChatOnlyReply, withChoiceConstraint } from './local-route.ts';
+import { isAcknowledgement, localChatOnlyReply, withChoiceConstraint } from './local-route.ts';
 import { handlePlanTextReply } from './plan-actions.ts';
 import { findOpenRequests, findRequests } from './requests.ts';
 import { answerAsChat, resolveRoute } from './routing.ts';
@@ -86,7 +86,8 @@ async function handleMessage(
   if (getState().runtimeMode === 'cli') return submit(prompt);
   const isRunning = getState().run !== null;
   if (!isRunning && (await handlePlanTextReply(prompt))) return settleMessages(messages);
-  const mayAnswer = isRunning || !localChatOnlyReply(prompt);
+  // "OK" is small talk, except after a question.
+  const mayAnswer = isRunning || isAcknowledgement(prompt) || !localChatOnlyReply(prompt);
   if (mayAnswer && takeOpenQuestion()) {
     const earlier = findOpenRequests(messages?.[0]);
     for (const one of messages ?? []) one.isAnswer = true;
