@@ -38,6 +38,9 @@ export function readAgentSettings(manifest: AnyManifest): AppAgentSettings {
   };
 }
 
+/** A manifest holds the text of the skill, or names the file in the app's folder that does. */
+export const isSkillFile = (skill: string): boolean => /^[\w./-]+\.md$/i.test(skill);
+
 export function readExportedTools(manifest: AnyManifest): ExportedTool[] {
   return listOf(recordOf(manifest).exports).flatMap((entry) => {
     const { kind, mcp_instruction, description, ui_tooltip, inputSchema } = recordOf(entry);

@@ -2,7 +2,11 @@
 import { readFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
-import { readAgentSettings, readExportedTools } from '../../contracts/manifest/app-agent.ts';
+import {
+  isSkillFile,
+  readAgentSettings,
+  readExportedTools,
+} from '../../contracts/manifest/app-agent.ts';
 import { readServedManifest } from '../app-content/served-folder.ts';
 import { readProviders } from '../mcp-proxy/tool-declarations.ts';
 import { APP_CURRENT_DOCUMENT_HOST_TOOL_CONTEXT, SNAPSHOT_TOOL } from '../office/entry.ts';
@@ -59,9 +63,8 @@ export async function resolveInstalledAppAgentContext(
     : context;
 }
 
-/** The manifest holds the skill's text or names its file. */
 async function readSkill(appDir: string, skill = 'SKILL.md'): Promise<string | undefined> {
-  return /^[\w./-]+\.md$/i.test(skill) ? readDocument(appDir, skill) : skill;
+  return isSkillFile(skill) ? readDocument(appDir, skill) : skill;
 }
 
 async function readDocument(appDir: string, path: string): Promise<string | undefined> {

@@ -125,6 +125,7 @@ test("a skill's summary is its first paragraph as plain text", () => {
     ['# Just A Title', 'Just A Title'],
     ['A'.repeat(250), `${'A'.repeat(200)}…`],
     [' ', undefined],
+    ['docs/SKILL.md', undefined],
   ];
   for (const [skill, summary] of cases) expect(summarizeAgentSkill(skill)).toBe(summary);
 });

@@ -1,7 +1,7 @@
 // Keeps the bus's registry in step with the installed apps.
 import type { A2ARegisteredParticipant } from '../../../contracts/a2a/records.ts';
 import type { SupportedLocale } from '../../../contracts/locales.ts';
-import { readAgentSettings } from '../../../contracts/manifest/app-agent.ts';
+import { isSkillFile, readAgentSettings } from '../../../contracts/manifest/app-agent.ts';
 import { type KivoAppEntry, toEngineLocale } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
@@ -53,6 +53,7 @@ function participantEntriesFromApps(
 
 /** The first paragraph of a Markdown skill as one plain line; without one, its heading. */
 export function summarizeAgentSkill(skill = ''): string | undefined {
+  if (isSkillFile(skill)) return undefined;
   const text = skill.replace(/^```[\s\S]*?(^```.*$|(?![\s\S]))/gm, '');
   const heading = /^#+(.*)$/gm;
   const paragraphs = text.replace(heading, '').split(/\n\s*\n/);

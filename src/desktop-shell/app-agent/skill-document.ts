@@ -2,6 +2,7 @@
 import { resolveLocalizedString } from '../../../contracts/locales.ts';
 import {
   type ExportedTool,
+  isSkillFile,
   readAgentSettings,
   readExportedTools,
 } from '../../../contracts/manifest/app-agent.ts';
@@ -32,7 +33,7 @@ export function buildPlatformAppSkillMarkdown(
   locale: Locale,
 ): string {
   const { skill, mentionAliases } = readAgentSettings(manifest);
-  if (skill) return skill;
+  if (skill && !isSkillFile(skill)) return skill;
   const tools = readExportedTools(manifest);
   const mentions = mentionAliases.map((alias) => `\`@${alias}\``).join(', ');
   const purpose = resolveLocalizedString(manifest.description ?? '', toEngineLocale(locale));
