@@ -20,6 +20,7 @@ import { createProvider } from './model/provider.ts';
 import { setSystemProxyOverride } from './model/proxy.ts';
 import { endpointUrl } from './model/route.ts';
 import { SessionStore } from './sessions/session-store.ts';
+import { SyntheticTurns } from './sessions/synthetic-turns.ts';
 import { judgeCommandLine } from './tools/command-policy.ts';
 import { showFile } from './tools/file-operations.ts';
 
@@ -210,6 +211,20 @@ test('the active session is the newest that is neither archived nor deleted', ()
   store.archive('a', one);
   expect(store.activeId('a')).toBeUndefined();
   expect(() => store.rename('a', two, 'x')).toThrow('SESSION_NOT_FOUND');
+});
+
+test('a tool call that is added while a run is being saved is not left out', async () => {
+  const sessions = new SessionStore(join(dir, 'synthetic'));
+  const sessionId = sessions.create('app');
+  const turns = new SyntheticTurns(sessions);
+  const queue = (result: string) =>
+    turns.add('app', sessionId, { toolName: 'ask', input: {}, result }, true);
+  await queue('first');
+  const saving = turns.release('app', sessionId);
+  await queue('second');
+  await saving;
+  const { messages } = await sessions.context('app', sessionId);
+  expect(messages.map(({ role }) => role)).toEqual(['assistant', 'tool', 'assistant', 'tool']);
 });
 
 test('memories are found by their words, in Chinese too, and only by their owners', () => {

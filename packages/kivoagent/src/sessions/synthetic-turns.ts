@@ -52,8 +52,10 @@ export class SyntheticTurns {
   /** Appends the queued turns once the session's run has ended. */
   async release(appId: string, sessionId: string): Promise<void> {
     const key = JSON.stringify([appId, sessionId]);
-    const turns = this.#waiting.get(key) ?? [];
-    this.#waiting.delete(key);
-    if (turns.length > 0) await this.#sessions.append(appId, sessionId, turns.flat());
+    // More can be queued while these are being written.
+    for (let turns = this.#waiting.get(key); turns; turns = this.#waiting.get(key)) {
+      this.#waiting.delete(key);
+      await this.#sessions.append(appId, sessionId, turns.flat());
+    }
   }
 }
