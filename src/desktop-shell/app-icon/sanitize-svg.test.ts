@@ -36,6 +36,7 @@ test('a small icon cannot keep the shell busy drawing it', async () => {
       (id) => `<path d="M0 0h9v9z" mask="url('#${id}')"/>`,
     ),
     '<g id="a"><use href="#a"/></g>',
+    Array.from({ length: 4000 }, (_, at) => `<use id="${at}" href="#${at + 1}"/>`).join(''),
   ]) {
     expect(await countElements(markup)).toBe(0);
   }

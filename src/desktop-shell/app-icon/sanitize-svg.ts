@@ -17,6 +17,8 @@ const geometryAttributes = words(`d points x y x1 y1 x2 y2 cx cy r rx ry fx fy d
 
 /** Far above any real icon, and drawn in no time. */
 const MAX_DRAWN_ELEMENTS = 5000;
+/** Elements inside or referring to each other. A longer chain would exhaust the stack. */
+const MAX_DEPTH = 500;
 
 /**
  * Returns drawing elements only, or nothing if drawing them would take too long. Ids get `idPrefix`,
@@ -36,9 +38,10 @@ export function sanitizeSvg(markup: string, idPrefix: string): DocumentFragment 
 /** Counts an element each time that another one refers to it: a few layers can make millions. */
 function countDrawn(clean: DocumentFragment): number {
   const counts = new Map<Element, number>();
-  const count = (element: Element): number => {
+  const count = (element: Element, depth: number): number => {
     const known = counts.get(element);
     if (known !== undefined) return known;
+    if (depth > MAX_DEPTH) return Number.POSITIVE_INFINITY;
     // Stays for an element that draws itself.
     counts.set(element, Number.POSITIVE_INFINITY);
     const ids = Array.from(
@@ -46,11 +49,12 @@ function countDrawn(clean: DocumentFragment): number {
       ({ value }) => /^(?:url\()?#([^)]+)/.exec(value)?.[1],
     );
     const targets = ids.flatMap((id) => (id && clean.getElementById(id)) || []);
-    const total = sum([...element.children, ...targets].map(count)) + 1;
+    const drawn = [...element.children, ...targets];
+    const total = sum(drawn.map((one) => count(one, depth + 1))) + 1;
     counts.set(element, total);
     return total;
   };
-  return sum(Array.from(clean.children, count));
+  return sum(Array.from(clean.children, (child) => count(child, 1)));
 }
 
 const sum = (numbers: number[]) => numbers.reduce((total, one) => total + one, 0);
