@@ -10,7 +10,12 @@ import { handle } from '../ipc/registry.ts';
 const launcher = lazy(async () => {
   const { AuthoringLauncher } = await import('./launcher.ts');
   // The environment's key may stand in a provider's own variable; the server knows only this one.
-  const env = { ...process.env, KIVOSTRELL_MODEL_API_KEY: resolveEnvModelConfig()?.apiKey };
+  const env = {
+    ...process.env,
+    // Windows names it "Path", which only `process.env` itself finds under this name too.
+    PATH: process.env.PATH,
+    KIVOSTRELL_MODEL_API_KEY: resolveEnvModelConfig()?.apiKey,
+  };
   return new AuthoringLauncher({ userData: getUserDataDir(), env });
 });
 

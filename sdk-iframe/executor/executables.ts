@@ -6,11 +6,13 @@ type Environment = NodeJS.ProcessEnv;
 
 const isWindows = process.platform === 'win32';
 
+/** Windows names the variable "Path", and a copy of the environment tells the two apart. */
+export const searchFolders = (env: Environment): string[] =>
+  (env.PATH ?? env.Path ?? '').split(delimiter).filter(Boolean);
+
 export function findExecutableOnPath(name: string, env: Environment): string | undefined {
   const suffixes = isWindows ? (env.PATHEXT || '.COM;.EXE;.BAT;.CMD').split(';') : [''];
-  return (env.PATH ?? '')
-    .split(delimiter)
-    .filter(Boolean)
+  return searchFolders(env)
     .flatMap((folder) => suffixes.map((suffix) => join(folder, name + suffix)))
     .find(existsSync);
 }

@@ -51,8 +51,9 @@ test.each<[SdkOptionsRequest, object]>([
   expect(buildSdkOptions({ env: {}, ...request })).toMatchObject(expected);
 });
 
-test('tools get a usable runner, and kivoapp only when it is asked for', () => {
-  const options = buildSdkOptions({ env: { PATH: '/custom', KIVOSTRELL_CLI: '/inherited' } });
+// Windows names the variable "Path".
+test.each(['PATH', 'Path'])('tools get a usable runner, kivoapp on request, and the %s', (name) => {
+  const options = buildSdkOptions({ env: { [name]: '/custom', KIVOSTRELL_CLI: '/inherited' } });
   const path = options.env.PATH?.split(delimiter);
   expect([path?.[0], path?.at(-1)]).toEqual([dirname(process.execPath), '/custom']);
   expect([options.mcpServers, options.env.KIVOSTRELL_CLI]).toEqual([undefined, undefined]);

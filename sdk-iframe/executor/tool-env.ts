@@ -1,7 +1,7 @@
 // The environment in which an agent's tools run: its shell commands, `kivoapp` and the MCP server.
 import { delimiter, dirname, join } from 'node:path';
 import { mergeNoProxy } from '../children/agent-env.ts';
-import { resolveSdkNodeExecutable, resolveWindowsGitBash } from './executables.ts';
+import { resolveSdkNodeExecutable, resolveWindowsGitBash, searchFolders } from './executables.ts';
 
 export interface ToolEnvRequest {
   env?: NodeJS.ProcessEnv | undefined;
@@ -60,8 +60,8 @@ export function buildSdkToolEnv(request: ToolEnvRequest): Record<string, string>
 }
 
 function mergeSdkPathEnv(env: NodeJS.ProcessEnv, node: string): string {
-  const folders = [dirname(node), ...SYSTEM_FOLDERS, ...(env.PATH ?? '').split(delimiter)];
-  return [...new Set(folders)].filter(Boolean).join(delimiter);
+  const folders = [dirname(node), ...SYSTEM_FOLDERS, ...searchFolders(env)];
+  return [...new Set(folders)].join(delimiter);
 }
 
 /** On Windows, a child process fails to start if a value is not a string. */
