@@ -55,6 +55,8 @@ export interface SetupForm {
   /** Label of the chosen provider in either language; empty before a choice. */
   selectedLabel: string;
   providerConfirmed: boolean;
+  /** False while the provider is only that of the live route or of a saved config. */
+  isProviderChosen: boolean;
   /** The provider was recognised from the key. */
   autoDetected: boolean;
   /** Null means the provider's default. */
@@ -132,6 +134,7 @@ export const emptyForm: SetupForm = {
   knownKeys: {},
   selectedLabel: '',
   providerConfirmed: false,
+  isProviderChosen: false,
   autoDetected: false,
   selectedProtocol: null,
   model: '',

@@ -53,16 +53,20 @@ export function handleKeyChange(apiKey: string): void {
       selectedLabel: label,
       autoDetected: true,
       providerConfirmed: true,
+      isProviderChosen: true,
       ...(isNew && { fetchedModels: null, selectedProtocol: null }),
       ...modelFor(provider),
     });
   } else {
-    change({ autoDetected: false });
+    // A provider that was recognised from another key is no choice for this one.
+    const isProviderChosen = form.isProviderChosen && !form.autoDetected;
+    change({ autoDetected: false, isProviderChosen });
   }
-  if (provider && apiKey.trim().length >= minKeyLength) {
-    afterTypingPause(() => fetchLiveModels(provider));
-  } else {
+  if (!provider || apiKey.trim().length < minKeyLength) {
     change({ fetchedModels: null });
+  } else if (getForm().isProviderChosen) {
+    // Otherwise the key may be for a provider that the user has yet to choose.
+    afterTypingPause(() => fetchLiveModels(provider));
   }
 }
 
@@ -75,6 +79,7 @@ export function handleProviderChange(selectedLabel: string): void {
     selectedLabel,
     autoDetected: false,
     providerConfirmed: true,
+    isProviderChosen: true,
     fetchedModels: null,
     selectedProtocol: null,
     ...(provider && modelFor(provider)),

@@ -194,7 +194,11 @@ function applyResolvedConfigToForm(route: ResolvedRoute): void {
   const isProviderLabel = savedLabel !== '' && !connectionLabels.includes(savedLabel);
   change({
     configMode: isConnection ? 'connection' : 'official',
-    ...(isProviderLabel && { selectedLabel: savedLabel, providerConfirmed: true }),
+    ...(isProviderLabel && {
+      selectedLabel: savedLabel,
+      providerConfirmed: true,
+      isProviderChosen: false,
+    }),
     ...(isConnection ? connectionFieldsOf(route) : officialFieldsOf(route)),
     // The stored mode follows the last opened tab, so a provider's route can have mode `connection`.
     ...(savedModel && (isProviderLabel || !isConnection) && { model: savedModel }),

@@ -174,6 +174,31 @@ test('a key stays with a provider that is never asked for its models, too', asyn
   expect(stranger.keys.filter(Boolean)).toEqual([]);
 });
 
+test('a new key stays in its field until its provider is chosen, and is not sent to the old one', async () => {
+  const stranger = await startStranger();
+  const providerAt = (id: string, url: string): ProviderEntry => ({
+    ...shippedProvider('deepseek'),
+    id,
+    label: { en: id },
+    matchers: { hosts: ['127.0.0.1'] },
+    protocols: [{ protocol: 'openai-chat', baseUrl: `${url}/v1`, path: '/v1/chat/completions' }],
+  });
+  const providers = [providerAt('Old', stranger.url), providerAt('New', 'http://127.0.0.1:9')];
+  useCatalogStore.setState({ catalog: { ...shippedCatalog, providers } });
+  closeSetup();
+  shell.storage.set('kivoagent-provider-label', 'Old');
+  closeSetup = openSetup();
+  expect(form().selectedLabel).toBe('Old');
+  // Run whatever waits for a pause in typing.
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  handleKeyChange('key-of-the-new-provider');
+  await vi.runOnlyPendingTimersAsync();
+  vi.useRealTimers();
+  handleProviderChange('New');
+  expect(form().apiKey).toBe('key-of-the-new-provider');
+  expect(stranger.keys).toEqual([]);
+});
+
 test("a provider's own key finds its provider, lists its models and works at its endpoint", async () => {
   const server = await startModelServer({ turns: () => ({ text: 'Hi' }), models: ['b', 'a'] });
   onTestFinished(() => server.close());
