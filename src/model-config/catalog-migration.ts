@@ -29,7 +29,7 @@ export function findKnownProvider(url: string, providers: Providers): ProviderEn
   return closestByPath(parsed, onDomain) ?? matchProviderByHost(url, providers);
 }
 
-const isOnProviderHost = (provider: ProviderEntry, baseUrl: string): boolean =>
+export const isOnProviderHost = (provider: ProviderEntry, baseUrl: string): boolean =>
   provider.matchers.hosts.includes(URL.parse(baseUrl)?.hostname ?? '');
 
 export const modelIds = (provider: ProviderEntry): string[] => provider.models.map(({ id }) => id);

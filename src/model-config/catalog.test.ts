@@ -7,11 +7,13 @@ import {
   filterModelIdsByProvider,
   findKnownProvider,
   findProviderByLegacyLabel,
+  modelIds,
   pickFetchedModelId,
   resolveModelFetchEndpoint,
   resolveModelListUrl,
 } from './catalog-migration.ts';
 import { getOnboardingProviders, useCatalogStore } from './catalog-store.ts';
+import { fetchRouteModels } from './route-models.ts';
 
 const { providers } = shippedCatalog;
 const ark = 'https://ark.cn-beijing.volces.com';
@@ -53,6 +55,24 @@ test("models are listed in the protocol of the list's address, and a relay only 
   });
   expect(resolveModelListUrl(coding, `${ark}/x`, 'anthropic')).toBe(coding.modelsUrl);
   expect(resolveModelListUrl(coding, 'https://relay.test', 'anthropic')).toBeUndefined();
+});
+
+test('the models of a provider without a list of its own come from the catalog', async () => {
+  const fetchModels = vi.fn(async () => ['model-of-another-product']);
+  const safeDecryptLoad = async () => ({ ok: true, value: 'key' });
+  vi.stubGlobal('desktopAPI', { fetchModels, safeDecryptLoad });
+  const stored = new Map([
+    ['kivoagent-provider-label', shippedProvider('volcengine-coding').label.en],
+    ['kivoagent-base-url', `${ark}/api/coding`],
+  ]);
+  vi.stubGlobal('localStorage', { getItem: (key: string) => stored.get(key), setItem: () => {} });
+  useCatalogStore.setState({ catalog: shippedCatalog });
+  expect(await fetchRouteModels()).toEqual(modelIds(shippedProvider('volcengine-coding')));
+  expect(fetchModels).not.toHaveBeenCalled();
+  stored.set('kivoagent-base-url', 'https://relay.test');
+  expect(await fetchRouteModels()).toEqual(['model-of-another-product']);
+  useCatalogStore.setState({ catalog: null });
+  vi.unstubAllGlobals();
 });
 
 test('a removed model falls back to its dated successor, unless its name is short', () => {

@@ -1,5 +1,5 @@
 // The models of the live route: listing them, and switching between them.
-import type { ProtocolKind } from '@kivostrell/model-catalog/types';
+import type { ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/types';
 import { parseJson } from '../../contracts/markers/grammar.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { readPreference, writePreference } from '../store/ui/preferences.ts';
@@ -7,6 +7,8 @@ import {
   filterModelIdsByProvider,
   findKnownProvider,
   findProviderByLegacyLabel,
+  isOnProviderHost,
+  modelIds,
   resolveModelListUrl,
 } from './catalog-migration.ts';
 import { getOnboardingProviders } from './catalog-store.ts';
@@ -28,14 +30,26 @@ export function readCachedModels(): string[] {
 
 /** Asks the provider and refreshes the cache. Empty without a key or an answer. */
 export async function fetchRouteModels(): Promise<string[]> {
-  const { label, baseUrl, protocol, cacheKey, apiKey } = await withLiveRoute(
-    'shared',
-    async () => ({ ...readRouteIdentity(), apiKey: await readLiveApiKey() }),
-  );
-  if (!apiKey) return [];
+  const route = await withLiveRoute('shared', async () => ({
+    ...readRouteIdentity(),
+    apiKey: await readLiveApiKey(),
+  }));
+  if (!route.apiKey) return [];
+  const { label, baseUrl, cacheKey } = route;
   const providers = getOnboardingProviders();
   const provider =
     findProviderByLegacyLabel(providers, label) ?? findKnownProvider(baseUrl, providers);
+  // Such a provider's server lists no models, or those of its other products.
+  const isListFixed = provider?.disableDynamicModels && isOnProviderHost(provider, baseUrl);
+  const ids = isListFixed ? modelIds(provider) : await listLiveModels(route, provider);
+  if (ids.length > 0) writePreference(cacheKey, JSON.stringify(ids));
+  return ids;
+}
+
+async function listLiveModels(
+  { label, baseUrl, protocol, apiKey }: ReturnType<typeof readRouteIdentity> & { apiKey: string },
+  provider: ProviderEntry | undefined,
+): Promise<string[]> {
   const modelsUrl = provider && resolveModelListUrl(provider, baseUrl, protocol);
   const isAnthropic = protocol === 'anthropic' || /anthropic|claude/i.test(label);
   const listed = await desktopAPI()?.fetchModels?.({
@@ -44,9 +58,7 @@ export async function fetchRouteModels(): Promise<string[]> {
     isAnthropic,
     ...(modelsUrl && { modelsUrl }),
   });
-  const ids = filterModelIdsByProvider(provider, listed ?? [], { customBaseUrl: baseUrl });
-  if (ids.length > 0) writePreference(cacheKey, JSON.stringify(ids));
-  return ids;
+  return filterModelIdsByProvider(provider, listed ?? [], { customBaseUrl: baseUrl });
 }
 
 /** Changes the model of the running engine without a restart. Throws if the engine refuses. */
