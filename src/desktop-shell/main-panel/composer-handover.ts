@@ -1,6 +1,7 @@
 import { useChatStore } from '../../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
+import { saveDraft } from '../chat/composer/use-persisted-draft.ts';
 
 /** Gives each app, and the main chat, its own composer text and element chips. */
 export function moveComposerInputWithSelection(): () => void {
@@ -16,5 +17,8 @@ export function withMainChatInput(work: () => void): void {
   const { switchAppInput } = useChatStore.getState();
   if (selectedKivoId) switchAppInput(selectedKivoId, MAIN_CHAT_BUCKET);
   work();
-  if (selectedKivoId) switchAppInput(MAIN_CHAT_BUCKET, selectedKivoId);
+  if (!selectedKivoId) return;
+  // No draft is saved while an app is selected, so the sent text would be back after a restart.
+  saveDraft();
+  switchAppInput(MAIN_CHAT_BUCKET, selectedKivoId);
 }

@@ -8,6 +8,9 @@ const DRAFT_KEY = 'kivostrell-draft';
 const maxImmediateLength = 10_000;
 const debounceMs = 300;
 
+export const saveDraft = () =>
+  writePreference(DRAFT_KEY, useChatStore.getState().inputText || null);
+
 /** Persists the draft across reloads and restarts. */
 export function usePersistedDraft(): void {
   useEffect(() => {
@@ -15,8 +18,7 @@ export function usePersistedDraft(): void {
     if (!inputText) setInputText(readPreference(DRAFT_KEY) ?? '');
     const save = () => {
       // While an app is selected, the input is that app's and the chat's draft is set aside.
-      if (useUIStore.getState().selectedKivoId) return;
-      writePreference(DRAFT_KEY, useChatStore.getState().inputText || null);
+      if (!useUIStore.getState().selectedKivoId) saveDraft();
     };
     let timer: ReturnType<typeof setTimeout> | undefined;
     const stop = useChatStore.subscribe((now, before) => {
