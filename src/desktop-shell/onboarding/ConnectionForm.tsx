@@ -1,5 +1,6 @@
 // The form for a custom base URL: a relay, a company gateway or a local server.
 import { Input } from '@kivostrell/ui';
+import { isComposing } from '@kivostrell/ui/input-method';
 import { useRef, useState } from 'react';
 import {
   handleBaseUrlChange,
@@ -58,7 +59,8 @@ function AddressField() {
             }}
             onBlur={check}
             onKeyDown={(event) => {
-              if (event.key !== 'Enter' || !isEdited.current) return;
+              const isEnter = event.key === 'Enter' && !isComposing(event.nativeEvent);
+              if (!isEnter || !isEdited.current) return;
               event.preventDefault();
               check();
             }}
@@ -140,7 +142,8 @@ function TypedModel(props: {
       }}
       onBlur={() => confirm()}
       onKeyDown={(event) => {
-        if (event.key === 'Enter') confirm(draft && (findOnlyMatch(draft, choices) ?? draft));
+        const isEnter = event.key === 'Enter' && !isComposing(event.nativeEvent);
+        if (isEnter) confirm(draft && (findOnlyMatch(draft, choices) ?? draft));
       }}
     />
   );

@@ -3,6 +3,7 @@
 
 import { type ProtocolKind, protocolKinds } from '@kivostrell/model-catalog/types';
 import { Button, cx, Input, Spinner } from '@kivostrell/ui';
+import { isComposing } from '@kivostrell/ui/input-method';
 import { Check, Circle, X } from 'lucide-react';
 import { type ComponentType, useState } from 'react';
 import type { SetupProbeStatus } from '../../model-config/probe-decisions.ts';
@@ -129,7 +130,7 @@ function CustomPath({ protocol }: { protocol: ProtocolKind }) {
         spellCheck={false}
         onChange={(event) => handleEndpointInput(protocol, event.target.value)}
         onKeyDown={(event) => {
-          if (event.key !== 'Enter') return;
+          if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return;
           event.preventDefault();
           probe();
         }}
