@@ -182,8 +182,11 @@ test('components are verified, installed once, and served as files of the app', 
     'page.html': strToU8('Own'),
   });
   const sha256 = createHash('sha256').update(archive).digest('hex');
+  const stalled = Promise.withResolvers<void>();
   const server = createServer(({ url }, response) => {
-    const release = { url: 'assets.zip', sha256: url === '/good.json' ? sha256 : '0'.repeat(64) };
+    if (url === '/stalled.zip') return stalled.resolve();
+    const archiveName = url === '/stalled.json' ? 'stalled.zip' : 'assets.zip';
+    const release = { url: archiveName, sha256: url === '/good.json' ? sha256 : '0'.repeat(64) };
     response.end(url === '/assets.zip' ? archive : JSON.stringify(release));
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -203,8 +206,13 @@ test('components are verified, installed once, and served as files of the app', 
     expect(await load('app.local.other', '/bad.json')).toMatchObject({
       error: expect.stringContaining('different content'),
     });
+    const abandoned = load('app.local.slow', '/stalled.json', { id: 'slow' });
+    await stalled.promise;
+    await desktop.call('appViewDestroy', 'app.local.slow');
+    expect(await load('app.local.slow', '/good.json')).toEqual({ ok: true });
+    expect(await abandoned).toMatchObject({ error: expect.stringContaining('LOAD_CANCELLED') });
   } finally {
-    server.close();
+    server.close().closeAllConnections();
   }
   expect(await load('app.local.viewer', '/good.json', { entry: 'page.html' })).toEqual({
     ok: true,

@@ -35,6 +35,8 @@ interface Release {
 const SOURCE_FILE = '.component-source';
 const MAX_UNPACKED_BYTES = 4 * 2 ** 30;
 const MANIFEST_TIMEOUT_MS = 30_000;
+/** Limits the silence, not the download: a component can be large and the line slow. */
+const MAX_SILENCE_MS = 30_000;
 const PROGRESS_INTERVAL_MS = 100;
 
 /** By folder: apps that need the same component take turns, and the later ones find it installed. */
@@ -115,23 +117,31 @@ function requireSecure({ protocol, hostname, href }: URL): void {
 
 /** Returns the file's SHA-256. */
 async function download(url: string, file: string, report: Report): Promise<string> {
-  const { headers, body } = await fetchSecurely(url);
-  const totalBytes = Number(headers.get('content-length'));
+  const silence = new AbortController();
+  const stalled = new Error(`Download stalled: ${url}`);
+  const timer = setTimeout(() => silence.abort(stalled), MAX_SILENCE_MS);
   const hash = createHash('sha256');
-  let receivedBytes = 0;
-  let reportedAt = 0;
-  await pipeline(async function* () {
-    for await (const chunk of body ?? []) {
-      hash.update(chunk);
-      receivedBytes += chunk.length;
-      if (Date.now() - reportedAt >= PROGRESS_INTERVAL_MS) {
-        reportedAt = Date.now();
-        const percent = totalBytes ? Math.floor((100 * receivedBytes) / totalBytes) : undefined;
-        report({ phase: 'download', receivedBytes, totalBytes, percent });
+  try {
+    const { headers, body } = await fetchSecurely(url, silence.signal);
+    const totalBytes = Number(headers.get('content-length'));
+    let receivedBytes = 0;
+    let reportedAt = 0;
+    await pipeline(async function* () {
+      for await (const chunk of body ?? []) {
+        timer.refresh();
+        hash.update(chunk);
+        receivedBytes += chunk.length;
+        if (Date.now() - reportedAt >= PROGRESS_INTERVAL_MS) {
+          reportedAt = Date.now();
+          const percent = totalBytes ? Math.floor((100 * receivedBytes) / totalBytes) : undefined;
+          report({ phase: 'download', receivedBytes, totalBytes, percent });
+        }
+        yield chunk;
       }
-      yield chunk;
-    }
-  }, createWriteStream(file));
+    }, createWriteStream(file));
+  } finally {
+    clearTimeout(timer);
+  }
   return hash.digest('hex');
 }
 

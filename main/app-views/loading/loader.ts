@@ -190,7 +190,7 @@ export class AppLoader {
   ): Promise<{ entry: AppViewEntry; error?: unknown }> {
     const { appId, appRevision, revealDuringLoad } = request;
     const { surfaces } = this.#manager;
-    const manifest = await this.#prepare(request);
+    const manifest = await untilCancelled(this.#prepare(request), signal);
     const plan = await this.#planView(appId);
     // No wait between a new view and its first load: it would start on a blank page, in a process
     // that is then thrown away.
@@ -199,13 +199,14 @@ export class AppLoader {
     if (revealDuringLoad) surfaces.selectMainSurface(appId, undefined, { expectedAppId: appId });
 
     if (listComponents(manifest).length > 0) {
-      await installComponents(entry, manifest, {
+      const installation = installComponents(entry, manifest, {
         isNewView: entry !== plan.reusable,
         locale: this.#manager.contexts.get(appId).locale,
-      }).catch((error) => {
+      });
+      await untilCancelled(installation, signal).catch((error) => {
+        signal.throwIfAborted();
         throw reportFatalLoad(appId, 'component-install-failed', error);
       });
-      signal.throwIfAborted();
     }
     notifyCompanions(entry, (companion) => companion.onLoadStarted?.());
     const target = resolveLoadTarget(appId, manifest);
@@ -342,6 +343,13 @@ function resolveLoadTarget(appId: string, manifest: AppManifest | undefined): st
   if (page) return appAddress(appId, [COMPONENT_PAGE_MOUNT, ...page.path].join('/'));
   const entry = findOtherEntryPage(resolveServedFolder(appId));
   return appAddress(appId, entry?.split('/').map(encodeURIComponent).join('/'));
+}
+
+/** A download goes on, but must not hold up the next load of an app that was closed and reopened. */
+function untilCancelled<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+  const { promise, reject } = Promise.withResolvers<never>();
+  signal.addEventListener('abort', () => reject(signal.reason), { once: true });
+  return Promise.race([work, promise]);
 }
 
 function isResponding({ page }: AppViewEntry): Promise<boolean> {
