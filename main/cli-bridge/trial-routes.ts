@@ -1,5 +1,6 @@
 // Trial copies that outside programs test. One whose client has vanished ends by itself.
 import { isTrialCopyId } from '../../contracts/package/trial-copy-id.ts';
+import { inspectAppLayout } from '../app-home/app-layout.ts';
 import { getLogFacade } from '../logs/services.ts';
 import { openTrialCopy, type TrialCopy } from '../trial-copy/trial-copy.ts';
 import { BridgeError, type BridgeRequest, invalid, optionalText } from './http.ts';
@@ -12,7 +13,10 @@ const open = new Map<string, { copy: TrialCopy; timer: NodeJS.Timeout }>();
 export async function openTrial({ appId, input, signal }: BridgeRequest) {
   if (isTrialCopyId(appId)) throw invalid(`${appId} is a trial itself`);
   const newAppRequest = optionalText(input.newAppRequest);
-  const copy = await openTrialCopy(appId, { newAppRequest, signal }).catch((error) => {
+  // The edited files are to be tested, even if the user has gone back to the main copy meanwhile.
+  const isOfBranch = inspectAppLayout(appId).hasBranchIndex;
+  const options = { newAppRequest, isOfBranch, signal };
+  const copy = await openTrialCopy(appId, options).catch((error) => {
     if (signal.aborted) throw new BridgeError(499, 'E_ABORTED: the client has disconnected');
     const message = `a copy of ${appId} could not be opened: ${error.message}`;
     throw new BridgeError(503, `E_RUNTIME_UNAVAILABLE: ${message}`, { message });

@@ -130,6 +130,17 @@ test('a copy has all of the data, and clearing it leaves the app alone', async (
   expect(await readData()).toEqual(before);
 });
 
+test('the edited files are tested, even while the user looks at the main copy', async () => {
+  const edited = 'app.local.edited';
+  writeApp(desktop, edited, { 'index.html': '<!doctype html><h1>Old</h1>' });
+  await call('promote', { appId: edited, input: { runId: 'create-run-1', planId: null } });
+  writeApp(desktop, edited, { 'index.html': '<!doctype html><h1>New</h1>' });
+  expect(await (await openApp(desktop, edited)).textContent('h1')).toBe('Old');
+  const { trialId } = await openTrial({}, edited);
+  expect(await evaluate(trialId, 'document.body.textContent')).toBe('New');
+  await call('closeTrial', { appId: trialId });
+});
+
 test('a copy never gets the keyboard, wherever the user types meanwhile', async () => {
   const typist = 'app.local.typist';
   const script = `window.keys = [];
