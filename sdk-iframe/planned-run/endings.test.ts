@@ -251,6 +251,7 @@ test('a request that cannot start leaves the token unused', async () => {
     [{ runId: 'run-1' }, 'must start with "create-run-"'],
     [{ appId: '.history' }, 'invalid appId'],
     [{ approvedPlanId: undefined, prompt: ' ' }, 'prompt required'],
+    [{ apiKey: '', baseUrl: 'https://model.example/v1?key=x' }, 'must not include credentials'],
   ];
   for (const [fields, error] of refusals) {
     const response = await post('/api/chat', { ...valid, ...fields });

@@ -2,8 +2,14 @@ import { randomUUID } from 'node:crypto';
 import { Hono } from 'hono';
 import { isSafeId } from '../../contracts/authoring/ids.ts';
 import { sanitizeTranscriptContext } from '../../contracts/authoring/run-request.ts';
+import { messageOf } from '../../contracts/message-of.ts';
 import { isText } from '../../contracts/records.ts';
-import { findCliIdError, readRequestRoute } from '../model-proxy/request-route.ts';
+import {
+  endpointOf,
+  findCliIdError,
+  type RequestRoute,
+  readRequestRoute,
+} from '../model-proxy/request-route.ts';
 import type { PlannedOrder } from '../planned-run/run.ts';
 import type { ServerContext } from '../server/context.ts';
 import {
@@ -47,6 +53,7 @@ function readPlannedOrder({ config, plans }: ServerContext, body: Body): Planned
   const route = readRequestRoute(body);
   const cliIdError = findCliIdError(route);
   if (cliIdError) throw badRequest(cliIdError);
+  requireUsableEndpoint(route);
   const permissionMode = resolvePermissionMode(config, body.permissionMode);
 
   const plan = 'planId' in task ? plans.readPlan(task.planId) : null;
@@ -72,6 +79,15 @@ function readPlannedOrder({ config, plans }: ServerContext, body: Body): Planned
     supersedesAppId: isSafeId(supersedesAppId) ? supersedesAppId : undefined,
     transcript: sanitizeTranscriptContext(body.transcriptContext),
   };
+}
+
+/** Once the run's stream is open, an error from reading the route would leave it open for good. */
+function requireUsableEndpoint(route: RequestRoute): void {
+  try {
+    endpointOf(route);
+  } catch (error) {
+    throw badRequest(messageOf(error));
+  }
 }
 
 function readTask(body: Body, prompt: string): PlannedOrder['task'] {
