@@ -62,7 +62,7 @@ export function installPageKit(name: string, maxTimerMs: number) {
   const controlSelector =
     'input:not([type=hidden]), textarea, select, button, summary, a[href], [contenteditable]:not([contenteditable=false]), [role=button], [role=tab], [role=checkbox], [role=switch], [role=menuitem], [onclick]';
   const progress =
-    /正在(?:下载|裁剪|处理|转换|生成|加载|分析|运行|执行|保存)|(?:下载|裁剪|处理|转换|生成|加载|保存)中|\b(?:loading|processing|downloading|converting|generating|saving)\b.{0,3}(?:…|\.\.)|^\W*loading\W*$/im;
+    /正在(?:下载|裁剪|处理|转换|生成|加载|分析|运行|执行|保存)|(?:下载|裁剪|处理|转换|生成|加载|保存)中|\b(?:loading|processing|downloading|converting|generating|saving)\b.{0,3}(?:…|\.\.)|^[^\w\n]*loading[^\w\n]*$/im;
 
   const kit = {
     /**
