@@ -33,5 +33,5 @@ export const writeBaseline = (
 export const hasUnfinishedWork = (run: WorkflowRun, { filesHash }: Baseline): boolean =>
   filesHash !== undefined && filesHash !== hashWorkspace(run);
 
-const hashWorkspace = ({ dir }: WorkflowRun) =>
+export const hashWorkspace = ({ dir }: WorkflowRun) =>
   hash('sha256', JSON.stringify([...hashFiles(dir)].sort()));

@@ -18,7 +18,7 @@ import {
 } from '../../../../contracts/review/trial-errors.ts';
 import { CliError, toCliError } from '../cli-error.ts';
 import { callDesktop, notInstalled } from '../desktop.ts';
-import { readBaseline, writeBaseline } from './baseline.ts';
+import { hashWorkspace, readBaseline, writeBaseline } from './baseline.ts';
 import { chooseInstallMode, withPackageFile, withSandbox } from './package-file.ts';
 import type { WorkflowRun } from './run.ts';
 import { isBlocking, validateApp } from './validate.ts';
@@ -86,6 +86,8 @@ class Delivery {
       code: 'E_VALIDATION',
       describe: (list) => `${list}. Fix this and deliver again.`,
     });
+    // Before packing: an agent may write on meanwhile, and that work is still to be delivered.
+    const filesHash = hashWorkspace(this.#run);
     const bytes = await this.#step('pack', () => packAppDir(dir));
     return withPackageFile(bytes, async (file, folder) => {
       await this.#step('manifest_hash_verified', () => unpackKivo(bytes, join(folder, 'files')));
@@ -95,13 +97,13 @@ class Delivery {
       });
       const result = { op: this.#op, warnings: this.#warnings };
       if (isDryRun) return { appId: installId, ...result };
-      const { appId, rev, installMode } = await this.#install(file, focus);
+      const { appId, rev, installMode } = await this.#install(file, focus, filesHash);
       await this.#step('host_ready', () => confirmHostReady(appId));
       return { appId, ...result, installed: { rev, installMode } };
     });
   }
 
-  async #install(file: PackageFile, focus: boolean) {
+  async #install(file: PackageFile, focus: boolean, filesHash: string) {
     const installed = await this.#sendPackage(file, focus).catch((error) => {
       const [gate = 'install'] = impliedGates.find(([, kind]) => kind.test(`${error}`)) ?? [];
       return this.#fail(gate, error);
@@ -109,7 +111,7 @@ class Delivery {
     for (const [gate] of impliedGates) this.#report(gate, { state: 'passed' });
     this.#report('install', { state: 'passed' });
     const { contentHash } = await callDesktop('appInfo', { appId: installed.appId });
-    await writeBaseline(this.#run, contentHash);
+    await writeBaseline(this.#run, contentHash, filesHash);
     return installed;
   }
 
