@@ -23,6 +23,8 @@ export class MarketView {
   readonly view: View;
   readonly page: Page;
   #isLoaded = false;
+  /** The browser's error page has replaced the marketplace's, for example after a reload. */
+  #showsError = false;
   #reloadTimer: NodeJS.Timeout | undefined;
   readonly #readState: () => MarketplaceHostState;
 
@@ -36,7 +38,13 @@ export class MarketView {
     });
     this.view.setVisible(false);
     this.page = this.view.page;
-    this.page.on('dom-ready', () => this.isLoaded && this.syncHostState());
+    this.page.on('dom-ready', () => {
+      this.#showsError = false;
+      if (this.isLoaded) this.syncHostState();
+    });
+    this.page.on('load-failed', ({ isTopFrame, code }) => {
+      if (isTopFrame && code !== 'ERR_ABORTED') this.#showsError = true;
+    });
     this.page.on('destroyed', () => clearTimeout(this.#reloadTimer));
     this.page.handlePopup(({ url }) => this.#openInSystemBrowser(url));
     this.page.decideNavigation((url) => {
@@ -48,6 +56,11 @@ export class MarketView {
 
   get isLoaded(): boolean {
     return this.#isLoaded && !this.page.isDestroyed;
+  }
+
+  /** Whether the next visit can show this view again. */
+  get isReusable(): boolean {
+    return this.isLoaded && !this.#showsError;
   }
 
   /** Rejects unless the service has answered with a page. */

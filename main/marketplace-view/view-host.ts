@@ -40,7 +40,7 @@ export class MarketplaceViewHost {
 
   /** A loaded view at the service that is configured now. */
   get isActive(): boolean {
-    return this.#current?.isLoaded === true && this.#current.baseUrl === loadConfig().base_url;
+    return this.#current?.isReusable === true && this.#current.baseUrl === loadConfig().base_url;
   }
 
   /** Whether the caller is the view's top frame, showing the configured service's own page. */
