@@ -130,7 +130,10 @@ async function acceptTerms(desktop: OpenDesktop, theme: string) {
   const agree = button(shell, 'I have read and agree');
   expect(await agree.isDisabled()).toBe(true);
   await checkScreen(desktop, `${theme}-web-terms`);
-  await shell.getByRole('region', { name: /Disclaimer/ }).press('End');
+  const terms = shell.getByRole('region', { name: /Disclaimer/ });
+  // They count as read once their end is in sight, also because the window has grown.
+  if (theme === 'dark') await terms.press('End');
+  else await terms.evaluate((element) => element.style.setProperty('font-size', '4px'));
   await agree.click();
 }
 
@@ -286,7 +289,9 @@ test('only the service’s own page gets the bridge, and the view follows the sh
   });
   const [firstLoad, mayAnswer] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   let loads = 0;
+  let isDown = false;
   const service = await serve(async ({ url = '', headers }, response) => {
+    if (isDown) return void response.destroy();
     if (url.startsWith('/api/auth/verify')) {
       // In two parts, so that the body is still arriving when the response is reported.
       response.write('{"token":"genuine",');
@@ -320,10 +325,22 @@ test('only the service’s own page gets the bridge, and the view follows the sh
   await expectShownViews(desktop, 0);
   mayAnswer.resolve();
   await shell.getByText('Loading KivoHub').waitFor({ state: 'detached' });
-  const page = await desktop.page('/market/?embedded=1&theme=light&locale=en');
+  const address = '/market/?embedded=1&theme=light&locale=en';
+  let page = await desktop.page(address);
   await expectShownViews(desktop, 1);
   expect(loads).toBe(2);
   expect(await page.evaluate('[first, kivoBridge.env.theme.isDark]')).toEqual(['light', false]);
+
+  // The browser's page for a failed load is gone with the next visit.
+  isDown = true;
+  await desktop.call('marketplaceWcvSendTheme', true);
+  await expect.poll(() => desktop.call('marketplaceWcvIsActive')).toEqual({ active: false });
+  isDown = false;
+  await button(shell, 'Settings').click();
+  await button(shell, 'KivoHub').click();
+  page = await desktop.page(address);
+  await link(page, 'Away').waitFor();
+  await expectShownViews(desktop, 1);
 
   // A page that does not follow changes live is loaded again.
   await desktop.call('marketplaceWcvSendTheme', true);

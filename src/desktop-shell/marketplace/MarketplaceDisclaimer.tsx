@@ -13,9 +13,14 @@ export function MarketplaceDisclaimer({ onDismiss }: { onDismiss(): void }) {
   const t = useT();
   const locale = useUIStore((state) => state.locale);
   const [canAgree, setCanAgree] = useState(false);
-  const enableIfShort = useCallback((terms: HTMLElement | null) => {
-    const isLaidOut = terms !== null && terms.clientHeight > 0;
-    if (isLaidOut && terms.scrollHeight <= terms.clientHeight + END_MARGIN_PX) setCanAgree(true);
+  // Also after the window has grown: what fits entirely can no longer be scrolled.
+  const enableOnceShort = useCallback((terms: HTMLElement) => {
+    const observer = new ResizeObserver(() => {
+      const isLaidOut = terms.clientHeight > 0;
+      if (isLaidOut && terms.scrollHeight <= terms.clientHeight + END_MARGIN_PX) setCanAgree(true);
+    });
+    observer.observe(terms);
+    return () => observer.disconnect();
   }, []);
   return (
     <Dialog
@@ -47,7 +52,7 @@ export function MarketplaceDisclaimer({ onDismiss }: { onDismiss(): void }) {
       }
     >
       <section
-        ref={enableIfShort}
+        ref={enableOnceShort}
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it
         tabIndex={0}
         aria-label={t('marketPage.termsTitle')}
