@@ -125,9 +125,22 @@ test('a refused switch leaves the old model answering, and a deleted one is gone
   await shell.getByText('This is openai-responses.').nth(1).waitFor();
 
   await button('Switch the model: openai-responses-model').click();
+  await button(/· openai-chat-model/).waitFor();
+  // The lock holds the switch until the user has gone on to the dialog, which must stay open.
+  await shell.evaluate(() => {
+    const hold = () => new Promise((release) => Object.assign(window, { release }));
+    void navigator.locks.request('kivoagent-live-route', hold);
+  });
   await button(/· openai-chat-model/).click();
-  // The trigger names the new model before the list closes; a click on it then would close it.
-  await button('Model settings').waitFor({ state: 'detached' });
+  await button(/^Connect a model/).click();
+  const key = shell.getByLabel('API Key').last();
+  await key.fill('typed during the switch');
+  await shell.evaluate('release()');
+  await shell.locator('[data-model-trigger]', { hasText: 'openai-chat' }).waitFor();
+  await expect.poll(() => desktop.call('kivoagentGetStatus')).toMatchObject({ state: 'ready' });
+  await key.press('End');
+  expect(await key.inputValue()).toBe('typed during the switch');
+  await button('Cancel').click();
   await button('Switch the model: openai-chat-model').click();
   await button('Model settings').click();
   await button(/^Delete .*openai-chat-model/).click();

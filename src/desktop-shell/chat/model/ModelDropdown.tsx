@@ -2,6 +2,7 @@
 import { Button, Spinner } from '@kivostrell/ui';
 import { Check } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import { create } from 'zustand';
 import { messageOf } from '../../../../contracts/message-of.ts';
 import {
   activateSavedConfig,
@@ -26,35 +27,37 @@ interface ModelDropdownProps {
   onClose(): void;
 }
 
-// Outlives the dropdown, which can be closed and opened again during a switch.
-let isSwitching = false;
+/** Outlives the dropdown, which can be closed and opened again during a switch. */
+const useSwitch = create<{ busyId: string | null; error: string }>()(() => ({
+  busyId: null,
+  error: '',
+}));
 
 export default function ModelDropdown(props: ModelDropdownProps) {
   const { model, providerLabel, onConnect, onClose } = props;
   const t = useT();
   const content = useRef<HTMLDivElement>(null);
   const models = useRouteModels();
-  const [busyId, setBusyId] = useState<string | null>(null);
-  const [error, setError] = useState('');
+  const { busyId, error } = useSwitch();
+  useEffect(() => () => useSwitch.setState({ error: '' }), []);
 
   /** After a failed switch the old model is still live. */
   const runSwitch = async (id: string, change: () => Promise<unknown>) => {
-    if (isSwitching) return;
-    isSwitching = true;
-    setBusyId(id);
-    setError('');
+    if (useSwitch.getState().busyId !== null) return;
+    useSwitch.setState({ busyId: id, error: '' });
     // The rows are disabled during the switch, so move the focus off them.
     content.current?.focus();
     try {
       await change();
+      // The user may have gone on to the dialog meanwhile, which this would close.
+      if (!content.current) return;
       onClose();
       focusComposer();
     } catch (failure) {
       console.warn('[ModelDropdown] model switch failed:', failure);
-      setError(messageOf(failure));
+      useSwitch.setState({ error: messageOf(failure) });
     } finally {
-      isSwitching = false;
-      setBusyId(null);
+      useSwitch.setState({ busyId: null });
     }
   };
   return (
