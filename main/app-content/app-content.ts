@@ -21,7 +21,6 @@ import { buildMediaPolicyHeader } from './media-policy.ts';
 import { buildNetworkHeaders, networkRightsOf } from './network-policy.ts';
 import { APP_CONTENT_SCHEMES } from './schemes.ts';
 import { readServedManifest, resolveServedFolder } from './served-folder.ts';
-import { isServiceWorkerRequest, serveServiceWorker } from './service-worker.ts';
 
 const appHeaders = {
   // Keeps other apps from even embedding or running these files.
@@ -88,9 +87,7 @@ async function serveAppFile(
     path.join('/') === 'index.html' || (isPage && path.join('/') === findOtherEntryPage(folder));
   if (!isEntry) {
     const found = file ?? (await findComponentFile(folder, path));
-    if (!found) return refuse(404);
-    if (isServiceWorkerRequest(request)) return serveServiceWorker(found, headers);
-    return serveFile(found, request, headers);
+    return found ? serveFile(found, request, headers) : refuse(404);
   }
   const html = file ? await readFile(file, 'utf8') : source.findPage?.(appId);
   if (html === undefined) return refuse(404);

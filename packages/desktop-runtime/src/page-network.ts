@@ -26,3 +26,8 @@ export function watchNetwork(protocol: ProtocolSession, page: Listeners<PageEven
   });
   protocol.post('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
 }
+
+export function bypassServiceWorkers(protocol: ProtocolSession): void {
+  protocol.post('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+  protocol.post('Network.setBypassServiceWorker', { bypass: true });
+}

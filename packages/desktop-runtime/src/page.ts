@@ -35,7 +35,7 @@ import { serveFileInputs } from './page-file-inputs.ts';
 import { watchForHangs } from './page-hangs.ts';
 import { PageKeys } from './page-keys.ts';
 import { PageLoads } from './page-loads.ts';
-import { watchNetwork } from './page-network.ts';
+import { bypassServiceWorkers, watchNetwork } from './page-network.ts';
 import { findProcessId } from './page-process.ts';
 import { PageRequests } from './page-requests.ts';
 import { type PageState, readPageState, restorePageState } from './page-state.ts';
@@ -678,6 +678,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #watch(protocol: ProtocolSession): void {
     this.#loads.watch(protocol);
     if (this.#options.reportsNetwork) watchNetwork(protocol, this);
+    if (this.#options.bypassesServiceWorkers) bypassServiceWorkers(protocol);
     protocol.on('Page.frameNavigated', ({ frame }) => {
       // The browser resets a view's own zoom with every new document.
       if (!frame.parentId && this.zoomFactor !== 1) this.#applyZoom();
