@@ -338,6 +338,7 @@ test('only the service’s own page gets the bridge, and the view follows the sh
   isDown = false;
   await button(shell, 'Settings').click();
   await button(shell, 'KivoHub').click();
+  await expect.poll(() => page.isClosed()).toBe(true);
   page = await desktop.page(address);
   await link(page, 'Away').waitFor();
   await expectShownViews(desktop, 1);
