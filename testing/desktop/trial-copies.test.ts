@@ -171,7 +171,11 @@ test('a copy never gets the keyboard, wherever the user types meanwhile', async 
   await search.blur();
 
   // Outside of a text field, too.
-  for (const key of ['Tab', 'Tab', 'Space', 'Shift+Tab']) await desktop.frame.keyboard.press(key);
+  for (const key of ['Shift+Tab', 'Tab', 'Tab', 'Tab', 'Space'])
+    await desktop.frame.keyboard.press(key);
+  // The space bar has opened the page for a new app, which takes the focus once it has loaded.
+  const newApp = desktop.shell.getByLabel('Describe your app');
+  await expect.poll(() => newApp.evaluate((field) => field.matches(':focus'))).toBe(true);
   expect(await evaluate(trialId, '({ keys, value: field.value })')).toEqual({
     keys: [],
     value: 'c',
