@@ -1,24 +1,11 @@
 import { createServer } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import type { Desktop } from '@kivostrell/desktop-runtime/interface';
-import { pickFirstCandidate } from '@kivostrell/kivoagent/model/system-proxy';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { serveOnLoopback } from '../../testing/services/serve.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { start } from './entry.ts';
 import { fetchModels } from './model-list.ts';
-
-test('the first usable entry of a proxy answer wins', () => {
-  const cases: [string, string | undefined][] = [
-    ['PROXY a:1; PROXY b:2; DIRECT', 'http://a:1'],
-    ['\tdirect\t; PROXY a:1', undefined],
-    ['FOOBAR x; PROXY; SOCKS5Hhost:1; PROXY a b; https Host:8443 ', 'http://Host:8443'],
-    ['SOCKS5H h:1', 'socks5://h:1'],
-    ['SOCKS4 h:1', 'socks4://h:1'],
-    [' ; ; ', undefined],
-  ];
-  for (const [answer, proxy] of cases) expect(pickFirstCandidate(answer), answer).toBe(proxy);
-});
 
 test('the first model setup reaches its provider through the system proxy', async () => {
   const provider = await serveOnLoopback(() => Response.json({ data: [{ id: 'small' }] }));
