@@ -18,7 +18,7 @@ export interface ActiveGateData {
   detail?: string[];
   options: ActiveGateOption[];
   defaultIndex?: number;
-  /** Seconds until the default option is chosen automatically. */
+  /** Seconds until the gate answers itself. */
   countdown?: number;
   meta?: Record<string, unknown>;
 }

@@ -45,6 +45,8 @@ export interface InputData {
 export const listOf = <Item>(value: Item[] | undefined): Item[] =>
   Array.isArray(value) ? value : [];
 
+const isDeclining = ({ id }: { id: string }) => /^(deny|reject)$/.test(id);
+
 /** `agentId` is the chat in which the tool call waits. */
 export function confirmGate(data: ConfirmData, agentId: string): ActiveGateData {
   const { toolUseId, toolName, title, description } = data;
@@ -52,7 +54,7 @@ export function confirmGate(data: ConfirmData, agentId: string): ActiveGateData 
     ({ id, label, style = '' }): ActiveGateOption => ({
       id,
       label,
-      variant: /^(danger|deny)$/.test(style) || /^(deny|reject)$/.test(id) ? 'danger' : 'default',
+      variant: /^(danger|deny)$/.test(style) || isDeclining({ id }) ? 'danger' : 'default',
     }),
   );
   return {
@@ -104,6 +106,9 @@ export function permissionGate(data: PermissionData): ActiveGateData {
 const countdownOf = ({ timeoutMs }: { timeoutMs?: number }) =>
   timeoutMs ? { countdown: Math.ceil(timeoutMs / 1000) } : {};
 
-/** Silence never grants a permission. */
+/**
+ * Silence grants no permission and approves no tool call: without an option that declines, the card
+ * stays open. Only a paused build goes on with its default.
+ */
 export const optionOnTimeout = ({ type, options, defaultIndex = 0 }: ActiveGateData) =>
-  type === 'permission' ? options.find(({ id }) => id === 'deny') : options[defaultIndex];
+  type === 'pause' ? options[defaultIndex] : options.find(isDeclining);

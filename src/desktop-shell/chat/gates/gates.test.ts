@@ -64,7 +64,15 @@ test('confirm and permission requests become gates with their danger options fla
   expect(gate.options.map(({ label }) => label)).toEqual(['允许一次', '拒绝', 'other']);
   expect('countdown' in gate).toBe(false);
   expect(optionOnTimeout(gate)?.id).toBe('deny');
-  expect(optionOnTimeout(confirmGate(confirm, 'kivoagent-1'))?.id).toBe('approve');
+});
+
+test('silence declines a tool call or leaves it open, and continues a paused build', () => {
+  const options = ['approve', 'reject', 'deny'].map((id) => ({ id, label: id }));
+  const timedOut = (...options: { id: string; label: string }[]) =>
+    optionOnTimeout(confirmGate({ toolUseId: 't', title: '', options }, 'kivoagent-1'))?.id;
+  expect(timedOut(...options)).toBe('reject');
+  expect(timedOut(...options.slice(0, 1))).toBeUndefined();
+  expect(optionOnTimeout({ id: 'p', type: 'pause', title: '', options })?.id).toBe('approve');
 });
 
 test('an answer is routed to its requester and its outcome is recorded', async () => {
