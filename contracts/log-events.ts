@@ -86,6 +86,8 @@ export interface ErrorSample {
   stack?: string;
   /** Thrown in a trial copy: it says nothing about the health of the app that the user has. */
   isTrial?: true;
+  /** Thrown while the user saw the main copy: it says nothing about an edit, which is in the branch. */
+  isOfMain?: true;
   /** The next three fields are set for content security policy violations. */
   directive?: string;
   blockedURL?: string;

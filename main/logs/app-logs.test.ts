@@ -5,7 +5,12 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { ErrorSample } from '../../contracts/log-events.ts';
 import { stopAtEveryFileOperation } from '../../testing/failing-files.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
-import { getAppContainerDir, getAppsRoot, resolveAppLogPath } from '../app-home/app-paths.ts';
+import {
+  getAppContainerDir,
+  getAppsRoot,
+  resolveAppLogPath,
+  setActiveAppMode,
+} from '../app-home/app-paths.ts';
 import { addTrialCopy, removeTrialCopy } from '../app-home/trial-copies.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { appendJsonlEvent, type LogFile } from './envelope.ts';
@@ -189,6 +194,17 @@ test('errors of a trial copy are in the log of its app, and reach neither its he
     healthFrom(lines.map((line) => JSON.stringify(line)).join('\n'), Date.now()),
   ).toMatchObject({ errorCount1h: 1 });
   removeTrialCopy(copy.id);
+});
+
+test('an error of the main copy is marked, and never folded with the same one of the branch', async () => {
+  const log = createLogFacade(new AppSeqAllocator());
+  for (const mode of ['main', 'branch'] as const) {
+    setActiveAppMode(appId, mode);
+    log.runtimeError(appId, sample);
+  }
+  log.flushErrors();
+  const samples = (await readLog('runtime-errors')).map((line) => line.sample as ErrorSample);
+  expect(samples.map(({ isOfMain }) => isOfMain)).toEqual([true, undefined]);
 });
 
 test('a log that an app has filled is cut to its newest events, and the numbering goes on', async () => {

@@ -30,7 +30,8 @@ export class ErrorDebouncer {
   }
 
   record(appId: string, appRev: number, signature: string, sample: ErrorSample): void {
-    const key = `${appId}::${signature}${sample.isTrial ? '::trial' : ''}`;
+    const { isTrial, isOfMain } = sample;
+    const key = `${appId}::${signature}${isTrial ? '::trial' : ''}${isOfMain ? '::main' : ''}`;
     const now = new Date().toISOString();
     const open = this.folds.get(key)?.fold;
     if (open) {

@@ -6,7 +6,7 @@ import type {
   ViolationEntry,
 } from '../../contracts/log-events.ts';
 import { isTrialCopyId } from '../../contracts/package/trial-copy-id.ts';
-import { readAppRevFast, sanitizeAppId } from '../app-home/app-paths.ts';
+import { getActiveAppMode, readAppRevFast, sanitizeAppId } from '../app-home/app-paths.ts';
 import { originalIdOf } from '../app-home/trial-copies.ts';
 import type { AppHealthMonitor } from './app-health.ts';
 import { appendAppEvent } from './app-logs.ts';
@@ -97,7 +97,12 @@ export function createLogFacade(
       if (isShellId(appId)) return shellErrors.record(appId, 0, sample);
       const id = loggedAppId(appId);
       if (!id) return;
-      const marked = isTrialCopyId(appId) ? { ...sample, isTrial: true as const } : sample;
+      const isTrial = isTrialCopyId(appId);
+      const marked: ErrorSample = {
+        ...sample,
+        ...(isTrial && { isTrial }),
+        ...(!isTrial && getActiveAppMode(id) === 'main' && { isOfMain: true }),
+      };
       runtimeErrors.record(id, revOf(id), hideTypedPasswords(id, marked));
     },
     flushErrors() {

@@ -1,5 +1,5 @@
 import type { FeedbackEvent } from '../../contracts/log-events.ts';
-import { isPreinstallProbeAppId } from '../app-home/app-paths.ts';
+import { getActiveAppMode, isPreinstallProbeAppId } from '../app-home/app-paths.ts';
 import { getLogFacade } from './services.ts';
 
 type SandboxEvent = Extract<FeedbackEvent, { event_type: 'sandbox_observer' }>;
@@ -15,6 +15,8 @@ export function appendSandboxRuntimeTrace(
 ): void {
   // A log would create a container for a package that is not installed.
   if (isPreinstallProbeAppId(appId)) return;
-  const event = { event_type: 'sandbox_observer', category, action, status, detail } as const;
-  getLogFacade().feedback(appId, event, 'main');
+  // As for runtime errors. The id of a trial copy has no mode.
+  const marked = getActiveAppMode(appId) === 'main' ? { ...detail, isOfMain: true } : detail;
+  const event = { event_type: 'sandbox_observer', category, action, status } as const;
+  getLogFacade().feedback(appId, { ...event, detail: marked }, 'main');
 }

@@ -9,6 +9,7 @@ export function runtimeErrorBlockers(log: LogEntry[], since = ''): string[] {
   const errors = log
     // An error waits up to a minute for repeats, so its entry can be newer than the install.
     .filter(({ last_seen: lastSeen }) => !(typeof lastSeen === 'string' && lastSeen < since))
+    .filter(({ sample }) => !(isRecord(sample) && sample.isOfMain))
     .filter((entry) => !isTestRefusal(messageOfEntry(entry)));
   if (errors.length === 0) return [];
   const messages = [...new Set(errors.map(messageOfEntry))].slice(0, MAX_QUOTED);
@@ -18,7 +19,7 @@ export function runtimeErrorBlockers(log: LogEntry[], since = ''): string[] {
 /** A refused bridge call resolves instead of throwing, so only the sandbox trace shows it. */
 export function missingCapabilityBlockers(feedback: LogEntry[], declared: unknown): string[] {
   const blockers = feedback.flatMap(({ event_type, action, detail }) => {
-    if (event_type !== 'sandbox_observer' || !isRecord(detail)) return [];
+    if (event_type !== 'sandbox_observer' || !isRecord(detail) || detail.isOfMain) return [];
     const message = String(detail.message);
     if (detail.errorCode !== 'PERMISSION_DENIED' || !/capability[ _]required/i.test(message))
       return [];

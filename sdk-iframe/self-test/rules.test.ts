@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { inferArtifactPolicy, newArtifactInfo } from './artifacts.ts';
 import { contrastRatio } from './contrast.ts';
 import { DebugSandboxGates } from './debug-sandbox-gates.ts';
-import { missingCapabilityBlockers } from './log-blockers.ts';
+import { missingCapabilityBlockers, runtimeErrorBlockers } from './log-blockers.ts';
 import { collectMatchingStrings, collectPendingStatusStrings } from './text-blockers.ts';
 import { createSelfTestTranslator } from './texts.ts';
 
@@ -125,6 +125,19 @@ test('a capability that the user has switched off is not held against the app', 
   const log = [{ event_type: 'sandbox_observer', action: 'db.exec', detail }];
   expect(missingCapabilityBlockers(log, ['ui'])).toHaveLength(1);
   expect(missingCapabilityBlockers(log, ['database'])).toEqual([]);
+});
+
+test('what the main copy does while the user has it open is not held against an edit', () => {
+  const detail = { errorCode: 'PERMISSION_DENIED', message: 'database capability required' };
+  const blockersOf = (copy: object) => [
+    ...runtimeErrorBlockers([{ sample: { message: 'x is not defined', ...copy } }]),
+    ...missingCapabilityBlockers(
+      [{ event_type: 'sandbox_observer', action: 'db.exec', detail: { ...detail, ...copy } }],
+      [],
+    ),
+  ];
+  expect(blockersOf({})).toHaveLength(2);
+  expect(blockersOf({ isOfMain: true })).toEqual([]);
 });
 
 test('a media app has produced nothing until it writes a finished file of a plausible size', () => {
