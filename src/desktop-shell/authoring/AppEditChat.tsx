@@ -22,7 +22,8 @@ export function AppEditChat({ appId, branch, hidden }: AppEditChatProps) {
         existingApp: true,
         preparePrompt: (prompt) => branch.preparePrompt(prompt),
         onBusy: () => branch.beginRun(),
-        onSettled: ({ kind }) => branch.endRun(kind === 'delivered'),
+        onDelivered: () => branch.noteDelivery(),
+        onSettled: () => branch.endRun(),
       }),
   );
   useEffect(

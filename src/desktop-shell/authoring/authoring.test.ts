@@ -8,6 +8,7 @@ import { useUIStore } from '../../store/ui/ui-store.ts';
 import { autoConnect, sanitizeBlocks } from './canvas/sketch-layout.ts';
 import { composeMainChatCreateHandoffPrompt } from './create-handoff-prompt.ts';
 import { draftCheckpointName } from './draft/draft-name.ts';
+import { useAuthoringServer } from './host/authoring-server.ts';
 import { type ChatOutcome, PageHost } from './host/page-host.ts';
 import { ensureClaudeCodeCliAvailable } from './runner/agent-availability.ts';
 import { resolveCreateRunnerConfig, toCreateRoute } from './runner/create-cli-routing.ts';
@@ -39,7 +40,7 @@ function openEditHost() {
   const outcomes: string[] = [];
   const onSettled = ({ kind }: ChatOutcome) => void outcomes.push(kind);
   const host = new PageHost({ appId, existingApp: true, onSettled });
-  host.connect(page as unknown as Window, origin);
+  const disconnect = host.connect(page as unknown as Window, origin);
   host.configure({ ...resolveCreateRunnerConfig(toCreateRoute({}, ''), 'own'), themeMode: 'dark' });
   host.greetPage();
   const say = (message: object, sender = {}) => {
@@ -53,6 +54,7 @@ function openEditHost() {
     say,
     sent,
     outcomes,
+    disconnect,
     isBusy: () => host.state.getState().isBusy,
     install: (runId: string) => notify({ appId, op: 'update', action: 'none', runId }),
     sentOf: (prefix: string) =>
@@ -92,6 +94,15 @@ test('the chat is busy until the page owes nothing, and a delivery outlasts what
   say({ type: 'chat_done' });
   owe();
   expect(outcomes).toEqual(['delivered', 'answered']);
+});
+
+test('a run that died with the server does not lock the app, even if no server starts again', () => {
+  const { say, disconnect, isBusy, outcomes } = openEditHost();
+  useAuthoringServer.setState({ server: { url: origin, token: 'a', agent: 'own' } });
+  say({ type: 'run_started', runId: 'r1' });
+  useAuthoringServer.setState({ server: undefined });
+  disconnect();
+  expect([isBusy(), outcomes]).toEqual([false, ['answered']]);
 });
 
 test('an edit is ready at the first paint after its own install, or times out', () => {

@@ -33,13 +33,16 @@ test('messages carry the merge context until the review is merged or ignored', a
     mainDir: '',
   };
   session.setReview({ ...review, releaseId: '1' });
-  session.endRun(false);
   expect(await session.preparePrompt('Compare')).toEqual({
     // The label is a stranger's text, and must stay within its quotation marks.
     prompt: expect.stringMatching(/^Compare\n\n\[KivoStrell.*Tags'\. Merge now.*\/in\n.*\/b\n/s),
     localPaths: ['/in'],
   });
-  session.endRun(true);
+  session.endRun();
+  expect(await session.preparePrompt('Merge')).toMatchObject({ localPaths: ['/in'] });
+  // The user leaves the review while the agent merges.
+  await session.switchTo('main');
+  session.noteDelivery();
   expect(await session.preparePrompt('Next')).toEqual({ prompt: 'Next' });
 
   session.setReview({ ...review, releaseId: '2' });
@@ -54,7 +57,7 @@ test('no half-finished work is merged if the agent begins while the user is aske
   session.beginRun();
   await session.perform('merge');
   expect(session.state.getState().notice).toEqual({ text: t('branch.agentBusy'), isError: true });
-  session.endRun(false);
+  session.endRun();
   vi.stubGlobal('window', new EventTarget());
   await session.perform('merge');
   expect(mergeBranch).toHaveBeenCalledTimes(1);
@@ -78,7 +81,7 @@ test('an app returns to its stable copy when its editor closes in a switch, or b
 
   session.beginRun();
   copies.mode = 'branch';
-  session.endRun(true);
+  session.endRun();
   await expect.poll(() => switches).toEqual(['branch', 'main', 'main']);
   // A queued request leaves the copy alone that the user is working with.
   await session.preparePrompt('Add tags');

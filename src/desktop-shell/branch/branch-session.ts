@@ -53,6 +53,8 @@ export class BranchSession {
   /** The main process reports identical copies as "main", so the chosen tab is remembered here. */
   #prefersBranch = true;
   #isClosed = false;
+  /** The last request's. The user may leave it while the agent merges. */
+  #requestedReview: IncomingBranchReview | undefined;
 
   constructor(appId: string) {
     this.#appId = appId;
@@ -128,7 +130,8 @@ export class BranchSession {
     // A queued request may start when the user has left the editor and uses the stable copy.
     if (!this.#isClosed) await this.#show('branch');
     await this.refresh();
-    return withMergeContext(prompt, this.state.getState().review);
+    this.#requestedReview = this.state.getState().review;
+    return withMergeContext(prompt, this.#requestedReview);
   }
 
   /** Call it once the view shows the incoming branch. Undefined goes back to the user's own. */
@@ -141,9 +144,13 @@ export class BranchSession {
     this.state.setState({ isAuthoring: true, notice: undefined });
   }
 
-  /** Comparing changes nothing, so a run that delivers during a review has merged it. */
-  endRun(hasDelivered: boolean): void {
-    if (hasDelivered) this.#dismissReview();
+  /** Comparing changes nothing, so a run that delivers after a review's request has merged it. */
+  noteDelivery(): void {
+    this.#dismissReview(this.#requestedReview);
+    this.#requestedReview = undefined;
+  }
+
+  endRun(): void {
     this.state.setState({ isAuthoring: false });
     // The install has brought the branch copy back into the view.
     void this.refresh().then(() => this.#leaveBranch());
@@ -174,17 +181,20 @@ export class BranchSession {
   }
 
   async #ignoreReview(): Promise<void> {
-    this.#dismissReview();
+    this.#dismissReview(this.state.getState().review);
     await this.leaveReview();
     this.notify(t('branch.ignoreDone'));
   }
 
-  #dismissReview(): void {
-    const { review, ignoredKeys } = this.state.getState();
+  #dismissReview(review: IncomingBranchReview | undefined): void {
     if (!review) return;
+    const { review: current, ignoredKeys } = this.state.getState();
     const keys = [...new Set([...ignoredKeys, incomingBranchReviewKey(review)])];
     writeIgnoredIncomingBranchKeys(this.#appId, keys);
-    this.state.setState({ review: undefined, ignoredKeys: keys });
+    this.state.setState({
+      review: current === review ? undefined : current,
+      ignoredKeys: keys,
+    });
   }
 
   async #show(mode: AppMode): Promise<void> {

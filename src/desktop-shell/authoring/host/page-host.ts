@@ -53,6 +53,8 @@ interface PageHostOptions {
   preparePrompt?(prompt: string): Promise<PreparedPrompt>;
   /** From here to `onSettled` the chat owes the user something, and must stay mounted. */
   onBusy?(): void;
+  /** A run has changed the app. It is called once per run, before `onSettled`. */
+  onDelivered?(): void;
   onSettled?(outcome: ChatOutcome): void;
 }
 
@@ -104,6 +106,8 @@ export class PageHost {
       if (!useAppStore.getState().getApp(this.appId)) this.#abandonDeletedApp();
       this.#losePage();
       this.#page = undefined;
+      // The run has died with the server, which may never start again.
+      if (!useAuthoringServer.getState().server) this.#settle();
     };
   }
 
@@ -239,6 +243,7 @@ export class PageHost {
     } else if (end.type === 'done') {
       markSdkCreateSessionDelivered(this.appId, installedAppId, end.runId);
       this.#note({ kind: 'delivered', installedAppId });
+      this.#options.onDelivered?.();
     } else {
       this.#note({ kind: 'idle' });
     }
