@@ -92,7 +92,6 @@ export const loadSteps: readonly Row[] = [
   { name: 'agent-to-agent bus', start: a2a.start },
   { name: 'MCP proxy', start: mcpProxy.start, stop: 'mcp' },
   { name: 'agent schedules', start: agentSchedules.start },
-  { name: 'old agent uploads', start: engineBridge.removeOldUploads, inBackground: true },
   { name: 'SDK agent host', start: agentHost.start },
   { name: 'Feishu/Lark bridge', start: feishu.start, stop: 'feishu' },
   { name: 'WeChat bridge', start: wechat.start, stop: 'wechat' },

@@ -4,7 +4,6 @@ import { registerOnFirstUse } from '../ipc/registry.ts';
 import { notifyAppManifestChanged } from './domain-seeds.ts';
 import { disposeKivoAgent, getKivoAgentEngine } from './engine-bridge.ts';
 import { findSystemProxyResolver } from './system-proxy.ts';
-import { cleanupKivoAgentUploads } from './uploads/uploads.ts';
 
 export { rollBackInterruptedRuns } from './runs/writing-run.ts';
 
@@ -17,10 +16,6 @@ export function start(): Disposer {
     async () => (await import('./engine-ipc.ts')).registerKivoAgentIPC(),
   );
   return disposeKivoAgent;
-}
-
-export async function removeOldUploads(): Promise<void> {
-  await cleanupKivoAgentUploads();
 }
 
 export function takeDomainSeed(appId: string, seed: Record<string, unknown>): unknown {

@@ -1,12 +1,15 @@
 // Connects the page to the engine. Its subscriptions last as long as the page.
+import { desktopAPI } from '../desktop-api.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { initAppHealthListener } from './app-health-listener.ts';
+import { filesSinceLastText } from './attachments.ts';
 import { initCommandApprovalListener } from './command-approval-listener.ts';
 import { initDebugTriggerListener } from './debug-trigger-listener.ts';
 import { initListener } from './event-listener.ts';
 import { readPersistedRuns, writePersistedRuns } from './persisted-runs.ts';
 import { declineDisplacedConfirmations } from './questions.ts';
 import { runs, sendKivoAgentFeedback } from './run-dispatch.ts';
+import type { PendingRun } from './run-types.ts';
 
 export function startBridge(): void {
   initListener();
@@ -22,5 +25,19 @@ export function restoreChats(): void {
   const persisted = readPersistedRuns();
   useChatStore.getState().hydrateFromStorage(() => writePersistedRuns(runs.snapshot()));
   addEventListener('pagehide', () => useChatStore.getState().save());
+  removeOldUploads(persisted?.queue);
   if (persisted) void runs.restore(persisted);
+}
+
+/** Here rather than in the main process: only the chats know which files still have to be sent. */
+function removeOldUploads(queue: readonly PendingRun[] = []): void {
+  const { messagesByAgent } = useChatStore.getState();
+  const files = Object.values(messagesByAgent).flatMap(filesSinceLastText);
+  const texts = queue.flatMap(({ message }) =>
+    typeof message === 'string'
+      ? message
+      : message.flatMap((block) => (block.type === 'text' ? block.text : [])),
+  );
+  const waiting = [...files.map(({ path }) => path), ...texts].join('\n');
+  desktopAPI()?.kivoagentRemoveOldUploads?.(waiting).catch(console.warn);
 }

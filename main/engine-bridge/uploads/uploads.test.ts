@@ -48,16 +48,20 @@ test('uploads with the same name coexist, the latest is found, and old ones are 
   const chatDir = getRunDir(MAIN_CHAT_APP_ID);
   await relocateUploadedFiles(stored.map(({ filePath }) => filePath).join(' '), chatDir);
   const copies = join(chatDir, 'uploads');
-  for (const name of (await readdir(copies)).slice(1)) {
+  for (const name of await readdir(copies)) {
     utimesSync(join(copies, name), yesterday, yesterday);
   }
   for (const { filePath } of stored) {
     for (const path of [filePath, `${filePath}.upload.json`])
       utimesSync(path, yesterday, yesterday);
   }
-  await cleanupKivoAgentUploads();
-  expect(await readdir(getUploadsDir())).toHaveLength(2);
-  expect(await readdir(copies)).toHaveLength(1);
+  await cleanupKivoAgentUploads(`A message that waits for a model, with ${stored[1]?.filePath}`);
+  const [waiting = '', ...others] = (await readdir(getUploadsDir())).sort();
+  expect([waiting, others]).toEqual([
+    stored[1]?.safeFileName,
+    [`${waiting}.upload.json`, expect.any(String), expect.any(String)],
+  ]);
+  expect(await readdir(copies)).toHaveLength(2);
 });
 
 test("files named in a message are copied to the agent's folder, but links are not", async () => {

@@ -1,5 +1,5 @@
 // Files that users attach to a message. They are stored in one flat folder, each with a metadata
-// file, and are removed after a day.
+// file, and are removed after a day unless a message with them still has to be sent.
 import {
   type FileHandle,
   mkdir,
@@ -92,12 +92,19 @@ const readRecord = (path: string): Promise<UploadRecord | undefined> =>
     .then(JSON.parse)
     .catch(() => undefined);
 
-/** Removes what is older than a day. Once per start; it never fails. */
-export async function cleanupKivoAgentUploads(): Promise<void> {
+/**
+ * Removes what is older than a day, except for the files that `waitingMessages` names. Once per
+ * start; it never fails.
+ */
+export async function cleanupKivoAgentUploads(waitingMessages = ''): Promise<void> {
   const now = Date.now();
   // Runs of the main chat work on copies in a folder of their own.
   for (const folder of [getUploadsDir(), join(getRunDir(MAIN_CHAT_APP_ID), 'uploads')]) {
     for (const name of await readdir(folder).catch(() => [])) {
+      const upload = name.endsWith(attachmentRecordEnd)
+        ? name.slice(0, -attachmentRecordEnd.length)
+        : name;
+      if (waitingMessages.includes(upload)) continue;
       const path = join(folder, name);
       const file = await stat(path).catch(() => undefined);
       if (file && now - file.mtimeMs > retentionMs) await rm(path).catch(() => {});
