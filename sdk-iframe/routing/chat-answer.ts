@@ -75,8 +75,8 @@ export async function answerChat(
     ? await fetchAppRuntimeLogsForChat(appId, source.discoveryPath, locale)
     : '';
   const appDir = appId && source.findAppDir(appId);
-  const files = appDir ? describeFiles(appDir, MAX_QUOTED_CHARACTERS) : '';
   try {
+    const files = appDir ? describeFiles(appDir, MAX_QUOTED_CHARACTERS) : '';
     const text = await askModel(route, task, buildChatAnswerPrompt(input, evidence, files), locale);
     console.log(`[chat-answer] end ${fields} ${duration()}`);
     return { ok: true, answer: cleanChatAnswer(text) };
