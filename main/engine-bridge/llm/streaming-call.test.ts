@@ -1,5 +1,8 @@
+import { globSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { type ModelTurn, startModelServer } from '../../../testing/model-server.ts';
+import { useTemporaryUserData } from '../../../testing/user-data.ts';
 import { AnswerParser } from './answer-parser.ts';
 import { executeStreamingLlmCall, LLM_TIMING } from './streaming-call.ts';
 
@@ -12,9 +15,9 @@ async function scriptModel(turns: ModelTurn[], protocol = 'openai-chat', idleMs 
     { role: 'user', content: 'Hi' },
   ] as const;
   const request = { cfg: { ...cfg, protocol }, messages, maxTokens: 50, temperature: 0.2 };
-  const ask = () =>
+  const ask = (more: { signal?: AbortSignal; log?(): void } = {}) =>
     executeStreamingLlmCall(
-      { ...request, telemetrySource: 'main-ipc', log: () => {} },
+      { ...request, telemetrySource: 'main-ipc', log: () => {}, ...more },
       { ...LLM_TIMING, idleMs, retryBackoffsMs: [1, 1] },
     );
   return { ask, requests: server.requests };
@@ -46,6 +49,24 @@ test('only transient failures are retried, and a failure is never passed off as 
   }
   const stalled = await scriptModel([{ text: 'half', end: 'stall' }], 'anthropic', 200);
   expect(await stalled.ask()).toEqual({ ok: false, error: 'The model was silent for 0.2s' });
+});
+
+test('the usage of a call that was stopped is recorded as aborted', async () => {
+  const userData = await useTemporaryUserData();
+  // Long enough for an entry about its progress.
+  const turn: ModelTurn = {
+    text: 'x'.repeat(20_000),
+    end: 'stall',
+    usage: { input: 7, output: 3 },
+  };
+  const { ask } = await scriptModel([turn], 'anthropic');
+  const stop = new AbortController();
+  const reply = await ask({ signal: stop.signal, log: () => stop.abort() });
+  expect(reply).toMatchObject({ ok: false });
+  const rows = () => globSync('token-usage/v1/*.jsonl', { cwd: userData });
+  await expect.poll(rows).toHaveLength(1);
+  const row = readFileSync(join(userData, rows()[0] ?? ''), 'utf8');
+  expect(JSON.parse(row)).toMatchObject({ status: 'aborted', inputTokens: 7 });
 });
 
 test('a model that refuses a temperature is never sent one again', async () => {

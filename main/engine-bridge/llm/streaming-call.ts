@@ -6,7 +6,7 @@ import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
 import { endpointUrl, protocolOf } from '@kivostrell/kivoagent/model/route';
 import { maskKeyInText } from '@kivostrell/node-kit/mask-key';
 import { keyHeaders } from '@kivostrell/protocol-proxy/protocols';
-import { appendUsageRow } from '@kivostrell/usage-ledger';
+import { appendUsageRow, type UsageLedgerInput } from '@kivostrell/usage-ledger';
 import type { StartConfig } from '../../../contracts/ipc/engine.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { getUserDataDir } from '../../core/paths.ts';
@@ -104,7 +104,7 @@ async function attempt(request: StreamingLlmRequest, outer: AbortSignal, timing:
   const abortAfter = (ms: number, what: string) =>
     setTimeout(() => silence.abort(new Error(`${what} for ${ms / 1000}s`)), ms);
   let timer = abortAfter(timing.preStreamMs, 'The model did not respond');
-  let status: 'success' | 'error' = 'error';
+  let status: UsageLedgerInput['status'] = 'error';
   try {
     const response = await post(request, AbortSignal.any([outer, silence.signal]));
     clearTimeout(timer);
@@ -122,6 +122,9 @@ async function attempt(request: StreamingLlmRequest, outer: AbortSignal, timing:
     if (answer.error || !answer.text) throw new Error(answer.error ?? answer.explainEmptyAnswer());
     status = 'success';
     return answer;
+  } catch (error) {
+    if (request.signal?.aborted) status = 'aborted';
+    throw error;
   } finally {
     clearTimeout(timer);
     if (status === 'success' || answer.tokensUsed > 0) {
@@ -146,7 +149,7 @@ function post(request: StreamingLlmRequest, signal: AbortSignal): Promise<Respon
 function recordUsage(
   { cfg, appId }: StreamingLlmRequest,
   { inputTokens, outputTokens }: AnswerParser,
-  status: 'success' | 'error',
+  status: UsageLedgerInput['status'],
   durationMs: number,
 ): void {
   appendUsageRow(getUserDataDir(), {
