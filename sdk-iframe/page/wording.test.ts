@@ -5,7 +5,7 @@ import { readPlanDraft } from './cards/plans.ts';
 import { buildCliAuthoringPrompt } from './prompt/cli-prompt.ts';
 import { classifyLocalPromptRoute, localChatOnlyReply } from './prompt/local-route.ts';
 import { recognizeActivity } from './run/activity.ts';
-import { addCliText } from './run/cli-events.ts';
+import { addCliText, finishCliToolUse, upsertCliToolUse } from './run/cli-events.ts';
 import { type Run, transcript } from './state.ts';
 import { buildRows } from './transcript/rows/build-rows.ts';
 
@@ -71,6 +71,19 @@ test('a step has its tick once it is finished, and no details that repeat it', (
     ['Installing and testing…', 'check', ''],
     ['Installed', 'check', ''],
   ]);
+});
+
+test('a call whose id an earlier run has used gets a row of its own', () => {
+  const call = { id: 'call_0', name: 'Read', input: {} };
+  const [first, second] = [{ id: 'run-1' }, { id: 'run-2' }] as [Run, Run];
+  for (const run of [first, second, second]) upsertCliToolUse(run, call);
+  finishCliToolUse(second, { id: call.id, content: '', isError: false });
+  const rows = transcript.getMessages().flatMap((one) => (one.type === 'tool_use' ? [one] : []));
+  expect(rows.slice(-2).map(({ runId, status }) => [runId, status])).toEqual([
+    ['run-1', 'running'],
+    ['run-2', 'success'],
+  ]);
+  expect(new Set(rows.map(({ id }) => id)).size).toBe(rows.length);
 });
 
 test('an app is named by its title or its request, never by an id or a complaint', () => {

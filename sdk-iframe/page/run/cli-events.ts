@@ -60,16 +60,23 @@ export function upsertCliToolUse(run: Run, call: RunEventPayloads['cli_tool_use'
   const id = call.id || messageId('cli-tool');
   const [toolName, input] = [call.name || 'Tool', call.input ?? {}];
   const fields = { toolName, input, ...presentToolUse(toolName, input, '', getLocale()) };
-  const known = findToolUse(id);
+  const known = findToolUse(run, id);
   if (known) Object.assign(known, fields);
   else {
-    const startedAt = Date.now();
-    addItem({ ...fields, type: 'tool_use', id, runId: run.id, status: 'running', startedAt });
+    const isTaken = transcript.getMessages().some((one) => one.id === id);
+    addItem({
+      ...fields,
+      type: 'tool_use',
+      id: isTaken ? idWithin(run, id) : id,
+      runId: run.id,
+      status: 'running',
+      startedAt: Date.now(),
+    });
   }
 }
 
-export function finishCliToolUse(result: RunEventPayloads['cli_tool_result']): void {
-  const row = findToolUse(result.id);
+export function finishCliToolUse(run: Run, result: RunEventPayloads['cli_tool_result']): void {
+  const row = findToolUse(run, result.id);
   if (!row) return;
   Object.assign(row, presentToolUse(row.toolName, row.input, result.content ?? '', getLocale()));
   row.status = result.isError ? 'error' : 'success';
@@ -99,5 +106,15 @@ function findOpenText(): AssistantText | undefined {
   return last?.source === 'cli' && last.status === 'streaming' ? last : undefined;
 }
 
-const findToolUse = (id: string) =>
-  transcript.getMessages().findLast((one): one is ToolUse => one.id === id && 'toolName' in one);
+/** Some providers number the calls of each conversation anew. */
+const idWithin = (run: Run, callId: string) => `${run.id}-${callId}`;
+
+const findToolUse = (run: Run, callId: string) =>
+  transcript
+    .getMessages()
+    .findLast(
+      (one): one is ToolUse =>
+        one.type === 'tool_use' &&
+        one.runId === run.id &&
+        (one.id === callId || one.id === idWithin(run, callId)),
+    );

@@ -39,7 +39,7 @@ export function applyRunEvent(run: Run, { event, data }: RunEvent): RunEnd | und
       upsertCliToolUse(run, data);
       break;
     case 'cli_tool_result':
-      finishCliToolUse(data);
+      finishCliToolUse(run, data);
       break;
     case 'cli_done':
       run.isOrchestrator = true;
