@@ -228,6 +228,21 @@ test('a message during a run leaves it on its model, and goes to the new one', a
   expect(start).toHaveBeenCalledOnce();
 });
 
+test('a queued message that finds no model is answered with the reason', async () => {
+  await sendMessage('One', main);
+  await sendMessage('Two', main);
+  const withoutModel = { kivoagentGetEnvModelConfig: async () => null };
+  const { kivoagentGetEnvModelConfig: route } = desktopAPI() as DesktopApi;
+  onTestFinished(
+    () => void Object.assign(desktopAPI() ?? {}, { kivoagentGetEnvModelConfig: route }),
+  );
+  Object.assign(desktopAPI() ?? {}, withoutModel);
+  bumpConfigVersion();
+  emit(requests[0], ended('Done'));
+  await vi.waitFor(() => expect(texts().at(-1)).toContain('API key not configured'));
+  expect(requests).toHaveLength(1);
+});
+
 test('a message that waits for another chat is not sent to the next conversation', async () => {
   const edit = `edit:app.e:${main}`;
   await sendMessage('Make it red', edit, 'app.e');

@@ -62,7 +62,7 @@ export class RunDispatcher {
       return { queued: false, isRefused: true };
     }
     if (!(await ensureEngine())) {
-      addNotice(agentId, errorMarker({ ...startFailure(), appId: appId || MAIN_CHAT_APP_ID }));
+      addNotice(agentId, startErrorMarker(appId));
       return { queued: false, isRefused: true };
     }
     if (this.isPaused(appId) && !request.allowWhilePaused) {
@@ -215,13 +215,22 @@ export class RunDispatcher {
   private startNext(delayMs = 0): boolean {
     if (this.queue.length === 0) return false;
     const start = async () => {
-      if (!isEngineReady()) await ensureEngine();
+      const canRun = isEngineReady() || (await ensureEngine());
       const next = get().sending ? undefined : this.queue.shift();
-      if (next) this.start(next);
+      if (next && canRun) this.start(next);
+      else if (next) this.refuse(next);
     };
     if (delayMs > 0) setTimeout(start, delayMs);
     else void start();
     return true;
+  }
+
+  /** For a queued run that finds no model, for example after a logout. */
+  private refuse(run: PendingRun): void {
+    removeQueueNotice(run);
+    addNotice(run.agentId, startErrorMarker(run.appId));
+    if (isDeliveryRepair(run)) abandonRepair(run.appId);
+    this.startNext();
   }
 
   /** Makes the run the current one. */
@@ -404,12 +413,13 @@ function requestAbort(): void {
     .catch(() => {});
 }
 
-function startFailure() {
+function startErrorMarker(appId: string): string {
   const { errorMessage, engineUiState } = get();
   const isKeyMissing = ['no-config', 'no-apikey', 'auth-failed'].includes(engineUiState);
-  return {
+  return errorMarker({
     error: errorMessage || (isKeyMissing ? 'API key not configured' : 'Engine failed to start'),
     code: isKeyMissing ? 'authentication_error' : undefined,
     recoverable: false,
-  };
+    appId: appId || MAIN_CHAT_APP_ID,
+  });
 }

@@ -2,7 +2,11 @@ import type { PublicEnvModelConfig } from '../../contracts/ipc/engine.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { isOfficialChannelBaseUrl } from '../official-channel/official-route.ts';
-import { mirrorEngineStatus, useKivoAgentBridge } from '../store/bridge-store.ts';
+import {
+  bumpConfigVersion,
+  mirrorEngineStatus,
+  useKivoAgentBridge,
+} from '../store/bridge-store.ts';
 import { readPreference } from '../store/ui/preferences.ts';
 import { catalogLoaded, getProviders } from './catalog-store.ts';
 import { type EngineRouteConfig, readLiveRouteAndKey } from './route-keys.ts';
@@ -48,6 +52,16 @@ export async function startEngine(): Promise<boolean> {
   await refreshContextMeta();
   rememberRoute(started, apiKey);
   return true;
+}
+
+/**
+ * For a live route that has been cleared: ends the engine, which still holds its key. The agent then
+ * has no model, unless the environment names one.
+ */
+export async function restartWithoutRoute(): Promise<void> {
+  await desktopAPI()?.kivoagentDispose?.();
+  bumpConfigVersion();
+  await startEngine();
 }
 
 /** Starts the engine unless it already runs on the current route. False when it can't start. */

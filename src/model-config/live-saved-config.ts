@@ -1,10 +1,8 @@
 // Finds and deletes the saved route that is in use. Deleting it clears the live route too, or the
 // next start would save it again with its key.
 
-import { desktopAPI } from '../desktop-api.ts';
-import { bumpConfigVersion } from '../store/bridge-store.ts';
 import { getProviders } from './catalog-store.ts';
-import { startEngine } from './engine-start.ts';
+import { restartWithoutRoute } from './engine-start.ts';
 import { getKivoAgentRuntimeApi, noRoute, writeLiveApiKey, writeLiveRoute } from './live-config.ts';
 import { readLiveRouteAndKey, withLiveRoute } from './route-keys.ts';
 import { normalizeEngineRouteConfig } from './route-normalization.ts';
@@ -25,7 +23,5 @@ export async function deleteLiveConfig(id: string): Promise<void> {
     writeLiveRoute(noRoute);
   });
   await deleteSavedConfig(id);
-  await desktopAPI()?.kivoagentDispose?.();
-  bumpConfigVersion();
-  await startEngine();
+  await restartWithoutRoute();
 }

@@ -1,6 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { openShellApi } from '../../testing/shell-api.ts';
-import { loadStoredOfficialJwt, persistOfficialLogin } from './official-login.ts';
+import {
+  clearOfficialLogin,
+  loadStoredOfficialJwt,
+  persistOfficialLogin,
+} from './official-login.ts';
 import { readLiveRouteAndKey } from './route-keys.ts';
 
 async function openWithRoute(baseUrl: string) {
@@ -29,4 +33,13 @@ test.each([
 ])('the live key is an older login only on the official host: %s', async (baseUrl, login) => {
   await openWithRoute(baseUrl);
   expect(await loadStoredOfficialJwt()).toEqual(login);
+});
+
+test('a logout ends the engine, which holds the token', async () => {
+  const { api } = await openWithRoute('https://other.example');
+  await persistOfficialLogin({ jwt: 'token' });
+  expect(await api.kivoagentGetStatus?.()).toMatchObject({ state: 'ready' });
+  await clearOfficialLogin();
+  expect(await api.kivoagentGetStatus?.()).toMatchObject({ state: 'no-engine' });
+  expect(await readLiveRouteAndKey()).toEqual({ route: undefined, apiKey: '' });
 });

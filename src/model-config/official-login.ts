@@ -8,10 +8,11 @@ import {
   OFFICIAL_PROVIDER_ID,
   type OfficialModel,
 } from '../official-channel/official-route.ts';
-import { bumpConfigVersion, setConfigured } from '../store/bridge-store.ts';
+import { setConfigured } from '../store/bridge-store.ts';
 import { t } from '../store/translate.ts';
 import { readPreference } from '../store/ui/preferences.ts';
 import { getProviders } from './catalog-store.ts';
+import { restartWithoutRoute } from './engine-start.ts';
 import { getKivoAgentRuntimeApi, noRoute, writeLiveApiKey, writeLiveRoute } from './live-config.ts';
 import { makeRouteLive } from './make-route-live.ts';
 import { protocolToKivoagentProvider } from './route-helpers.ts';
@@ -68,11 +69,16 @@ export async function persistOfficialLogin(login: {
 export async function clearOfficialLogin(): Promise<void> {
   const warn = (error: unknown) => console.warn('[official-channel] not cleared:', error);
   await storeOfficialJwt('').catch(warn);
-  await withLiveRoute('exclusive', async () => {
-    if (!isOfficialChannelBaseUrl(readPreference('kivoagent-base-url'))) return;
-    await writeLiveApiKey(getKivoAgentRuntimeApi(), '').catch(warn);
-    writeLiveRoute(noRoute);
-    setConfigured(false);
-    bumpConfigVersion();
-  }).catch(warn);
+  try {
+    const wasLive = await withLiveRoute('exclusive', async () => {
+      if (!isOfficialChannelBaseUrl(readPreference('kivoagent-base-url'))) return false;
+      await writeLiveApiKey(getKivoAgentRuntimeApi(), '').catch(warn);
+      writeLiveRoute(noRoute);
+      setConfigured(false);
+      return true;
+    });
+    if (wasLive) await restartWithoutRoute();
+  } catch (error) {
+    warn(error);
+  }
 }
