@@ -48,3 +48,14 @@ test("a marker that an answer left unfinished doesn't swallow the next one", () 
   const answers = chat().getMessages(bucket);
   expect(answers.map(({ content }) => content)).toEqual(['One ', 'Two']);
 });
+
+test('a report that is being sent is not sent again, and a failed one can be', async () => {
+  const { showFeedbackPreview, submitPendingFeedback } = chat();
+  const report = { user_request: 'It froze', _redactionRate: 0, _heavilyRedacted: false };
+  showFeedbackPreview('reports', 'f', report);
+  const submit = vi.fn(async () => ({ ok: false }));
+  await Promise.all([submitPendingFeedback('f', submit), submitPendingFeedback('f', submit)]);
+  expect([submit.mock.calls.length, chat().feedbackStatus.f]).toEqual([1, 'failed']);
+  await submitPendingFeedback('f', async () => ({ ok: true }));
+  expect(chat().getMessages('reports')[0]?.content).toBe('<!--KIVO_FEEDBACK_SENT-->');
+});

@@ -24,6 +24,7 @@ export interface ComposerSlice {
   /** At most one chip per selector. */
   selectedElements: SelectedElementTag[];
   pendingFeedback: Record<string, SanitizedFeedback>;
+  feedbackStatus: Record<string, 'sending' | 'failed' | undefined>;
   pendingUserReport: { appId: string; issueType: ReportedIssue } | null;
   unreadByAgent: Record<string, true>;
 
@@ -45,6 +46,8 @@ const savedInputs = new Map<string, { text: string; elements: SelectedElementTag
 const previewMarker = (feedbackId: string) => `<!--KIVO_BUG_REPORT:${feedbackId}-->`;
 
 export const createComposerSlice: StateCreator<ChatState, [], [], ComposerSlice> = (set, get) => {
+  const setFeedbackStatus = (feedbackId: string, status?: 'sending' | 'failed') =>
+    set(({ feedbackStatus }) => ({ feedbackStatus: { ...feedbackStatus, [feedbackId]: status } }));
   const forgetFeedback = (feedbackId: string) =>
     set(({ pendingFeedback }) => {
       const { [feedbackId]: _sent, ...rest } = pendingFeedback;
@@ -56,6 +59,7 @@ export const createComposerSlice: StateCreator<ChatState, [], [], ComposerSlice>
     sending: false,
     selectedElements: [],
     pendingFeedback: {},
+    feedbackStatus: {},
     pendingUserReport: null,
     unreadByAgent: {},
 
@@ -114,8 +118,10 @@ export const createComposerSlice: StateCreator<ChatState, [], [], ComposerSlice>
 
     async submitPendingFeedback(feedbackId, submit) {
       const feedback = get().pendingFeedback[feedbackId];
-      if (!feedback) return;
+      if (!feedback || get().feedbackStatus[feedbackId] === 'sending') return;
+      setFeedbackStatus(feedbackId, 'sending');
       const answer = await submit(feedback);
+      setFeedbackStatus(feedbackId, answer.ok ? undefined : 'failed');
       if (!answer.ok) {
         console.warn(`[feedback] Submit failed for ${feedbackId}:`, answer.error);
         return;

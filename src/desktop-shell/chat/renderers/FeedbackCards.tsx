@@ -1,7 +1,6 @@
 // The agent's report about the desktop: its preview, and the receipt that replaces it.
 import { Button } from '@kivostrell/ui';
 import { Check, ClipboardList } from 'lucide-react';
-import { useState } from 'react';
 import { ownValue } from '../../../../contracts/records.ts';
 import { desktopAPI } from '../../../desktop-api.ts';
 import { submitFeedback } from '../../../feedback/agent-feedback.ts';
@@ -32,7 +31,8 @@ const detailFields = [
 export function FeedbackPreviewBubble({ data: id }: CardProps) {
   const t = useT();
   const feedback = useChatStore((state) => state.pendingFeedback[id]);
-  const [status, setStatus] = useState<'idle' | 'sending' | 'failed'>('idle');
+  // In the store, since the list unmounts a card that scrolls out of sight.
+  const status = useChatStore((state) => state.feedbackStatus[id]);
   if (!feedback) return null;
   const { submitPendingFeedback, cancelPendingFeedback } = useChatStore.getState();
   const hasService = Boolean(desktopAPI()?.feedbackServiceUrl);
@@ -40,12 +40,6 @@ export function FeedbackPreviewBubble({ data: id }: CardProps) {
   const severity = String(feedback.severity);
   const issueType = String(feedback.issue_type);
   const details = detailFields.map((field) => feedback[field]).filter(Boolean);
-  const submit = async () => {
-    setStatus('sending');
-    await submitPendingFeedback(id, submitFeedback);
-    // After a success this card is gone.
-    setStatus('failed');
-  };
   return (
     <div className="notice-card w-130 max-w-full items-stretch wrap-anywhere" data-tone="neutral">
       <div className="notice-title flex-wrap">
@@ -81,7 +75,12 @@ export function FeedbackPreviewBubble({ data: id }: CardProps) {
         <Button size="sm" disabled={isSending} onClick={() => cancelPendingFeedback(id)}>
           {t('feedback.cancel')}
         </Button>
-        <Button size="sm" tone="primary" disabled={isSending || !hasService} onClick={submit}>
+        <Button
+          size="sm"
+          tone="primary"
+          disabled={isSending || !hasService}
+          onClick={() => void submitPendingFeedback(id, submitFeedback)}
+        >
           {isSending ? '...' : t('feedback.submit')}
         </Button>
       </div>
