@@ -41,16 +41,24 @@ async function startBroker(button: number) {
   vi.resetModules();
   const broker = await import('./broker.ts');
   const { toDeviceFailure } = await import('../../contracts/app-bridge/device-result.ts');
-  const message = vi.fn(async () => ({ button }));
+  const message = vi.fn(async (..._: unknown[]) => ({ button }));
   (await import('../core/desktop.ts')).setDesktop({ dialogs: { message } } as unknown as Desktop);
   onTestFinished(broker.closeAllHandles);
+  const watchers = new Set<() => void>();
+  /** Ends the documents that have called. */
+  const leave = () => {
+    for (const tell of watchers) tell();
+  };
   const act = async (appId: string, action: string, payload: object = {}) => {
     const frame = {
       kind: 'app' as const,
       frameId: appId,
       send: () => true,
       isAlive: () => true,
-      onGone: () => () => {},
+      onGone(listener: () => void) {
+        watchers.add(listener);
+        return () => void watchers.delete(listener);
+      },
     };
     const call = { appId, capabilities: Object.keys(CAPABILITY_TIERS), frame };
     try {
@@ -60,7 +68,7 @@ async function startBroker(button: number) {
       return toDeviceFailure(error).code;
     }
   };
-  return { ...broker, act, message };
+  return { ...broker, act, message, leave };
 }
 
 const read = (name: string) => readFileSync(join(userData, name), 'utf8');
@@ -137,7 +145,7 @@ test('a name that an app chooses cannot forge a line of the prompt', async () =>
 
 test('a scan is stopped, and a reload does not end the cooldown', async () => {
   // Every prompt is denied, so no packet is sent.
-  const { act, message, unregisterApp } = await startBroker(deny);
+  const { act, unregisterApp } = await startBroker(deny);
   const connect = (host: string, port = 80) => act('scanner', 'net.tcp.connect', { host, port });
   await Promise.all(
     Array.from({ length: 50 }, (_, n) => connect('127.0.0.1', 1000 + n)).map(async (outcome) =>
@@ -145,12 +153,37 @@ test('a scan is stopped, and a reload does not end the cooldown', async () => {
     ),
   );
   expect(await connect('127.0.0.1', 22)).toBe('DENIED_BLOCKED_PORT');
-  message.mockClear();
   for (let n = 1; n < 16; n++) expect(await connect(`10.50.77.${n}`)).toBe('USER_DENIED');
   expect(await connect('10.50.77.16')).toBe('DENIED_SCAN_DETECTED');
   unregisterApp('scanner');
   expect(await connect('10.50.77.1')).toBe('DENIED_SCAN_DETECTED');
-  expect(message).toHaveBeenCalledTimes(15);
+});
+
+test('an app that retries what the user denies asks three times, then again when it is reopened', async () => {
+  const { act, message, unregisterApp } = await startBroker(deny);
+  const retry = async (port = 1883) => {
+    for (let round = 0; round < 5; round++)
+      await act('nag', 'net.tcp.connect', { host: '127.0.0.1', port });
+    return message.mock.calls.splice(0).length;
+  };
+  expect([await retry(), await retry(22)]).toEqual([3, 1]);
+  unregisterApp('nag');
+  expect(await retry()).toBe(3);
+});
+
+test('a prompt closes unanswered when its page goes, and the next page is asked anew', async () => {
+  const { act, message, leave } = await startBroker(always);
+  let signal: AbortSignal | undefined;
+  message.mockImplementationOnce((...[, , given]: unknown[]) => {
+    signal = given as AbortSignal;
+    return new Promise(() => {});
+  });
+  const left = act('a', 'device.hid.choose');
+  await vi.waitFor(() => expect(signal?.aborted).toBe(false));
+  leave();
+  expect([await left, signal?.aborted]).toEqual([null, true]);
+  expect(await act('a', 'device.hid.granted')).toEqual([]);
+  expect(await act('a', 'device.hid.choose')).toMatchObject({ deviceId: 'pad' });
 });
 
 test('the limiter forgets hosts after 30 s, and its cooldown after 5 minutes', () => {

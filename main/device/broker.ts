@@ -13,6 +13,7 @@ import type { DeviceCall } from './device-call.ts';
 import { findGrantStore, getGrantStore } from './grant-store.ts';
 import { closeAppHandles } from './handles.ts';
 import { warmupKeys } from './keys.ts';
+import { forgetRefusals } from './permission-prompt.ts';
 
 export { closeAllHandles, hasOpenHandles } from './handles.ts';
 export * as listenServers from './listen-servers.ts';
@@ -53,6 +54,7 @@ export async function invokeDeviceAction(action: string, payload: unknown, call:
 
 export function unregisterApp(appId: string): void {
   closeAppHandles(appId);
+  forgetRefusals(appId);
   findGrantStore()?.removeSessionGrants(appId);
 }
 

@@ -1,4 +1,5 @@
 // Asks the user before an app reaches a device or a destination.
+import type { MessageBoxOptions } from '@kivostrell/desktop-runtime/interface';
 import { DeviceError } from '../../contracts/app-bridge/device-result.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
@@ -36,7 +37,43 @@ const yearMs = 365 * 24 * 60 * 60 * 1000;
 /** An app that tries port after port must not bury the user in dialogs. */
 const maxPromptsPerApp = 4;
 const openPrompts = new Map<string, Promise<boolean>>();
+/** Apps retry what failed, often in the background. After this many refusals they get no prompt. */
+const maxRefusals = 3;
+/** Since the app was opened, or since the user last allowed it something. */
+const refusalsByApp = new Map<string, number>();
+const noticesByApp = new Map<string, Set<string>>();
 const appsWithNotice = new Set<string>();
+
+const isTurnedAway = (appId: string) => (refusalsByApp.get(appId) ?? 0) >= maxRefusals;
+
+/** Call when the app is closed: the user may open it again to be asked anew. */
+export function forgetRefusals(appId: string): void {
+  refusalsByApp.delete(appId);
+  noticesByApp.delete(appId);
+}
+
+/** Shows a dialog that closes with the page that caused it; undefined then. */
+export async function showDialog(
+  { appId, frame }: DeviceCall,
+  options: MessageBoxOptions,
+): Promise<number | undefined> {
+  if (isTurnedAway(appId) || !frame.isAlive()) return undefined;
+  const closing = new AbortController();
+  const gone = Promise.withResolvers<undefined>();
+  const stopWatching = frame.onGone(() => {
+    closing.abort();
+    gone.resolve(undefined);
+  });
+  const shown = getDesktop().dialogs.message(options, getMainWindow(), closing.signal);
+  const answer = await Promise.race([shown, gone.promise]).finally(stopWatching);
+  return answer?.button;
+}
+
+/** Call with the user's answer to each question. */
+export function noteAnswer(appId: string, isAllowed: boolean): void {
+  if (isAllowed) refusalsByApp.delete(appId);
+  else refusalsByApp.set(appId, (refusalsByApp.get(appId) ?? 0) + 1);
+}
 
 /** Whether the app holds a grant, or the user allows it now. */
 export async function askForGrant(call: DeviceCall, request: GrantRequest): Promise<boolean> {
@@ -54,20 +91,25 @@ export async function askForGrant(call: DeviceCall, request: GrantRequest): Prom
 
 export async function requireGrant(call: DeviceCall, request: GrantRequest): Promise<void> {
   if (await askForGrant(call, request)) return;
-  throw new DeviceError('USER_DENIED', `The user has not allowed access to ${request.target}`);
+  const hint = `The user has not allowed access to ${request.target}`;
+  if (!isTurnedAway(call.appId)) throw new DeviceError('USER_DENIED', hint);
+  throw new DeviceError('USER_DENIED', `${hint}, and is not asked again while the app is open`, {
+    nextActions: ['Close the app and open it again to be asked anew'],
+  });
 }
 
-async function promptForGrant({ appId, frame }: DeviceCall, request: GrantRequest) {
+async function promptForGrant(call: DeviceCall, request: GrantRequest) {
+  const { appId } = call;
   const { target, deviceSnapshot } = request;
   const locale = await readMainWindowLocale();
   const title = request.title[locale];
-  const mode = await showPrompt(appId, request, locale);
+  const mode = await showPrompt(call, request, locale);
   if (!mode) return false;
+  noteAnswer(appId, mode !== 'deny');
   const outcome = mode === 'deny' ? 'deny' : 'ok';
   const action = `prompt.${request.category}`;
   audit({ category: 'permission', action, appId, target, outcome, meta: { mode, title } });
-  // A session grant that came after its view had closed would be left for the next one.
-  if (mode === 'always' || (mode === 'session' && frame.isAlive())) {
+  if (mode === 'always' || mode === 'session') {
     getGrantStore().put({
       appId,
       target,
@@ -88,7 +130,8 @@ export const describeRequest = (appId: string, request: LocalizedText, locale: L
 /** Apps and devices choose names, which must not add lines such as "app: …" to the prompt. */
 const toOneLine = (text: string) => text.replace(/\s+/g, ' ');
 
-async function showPrompt(appId: string, request: GrantRequest, locale: Locale) {
+async function showPrompt(call: DeviceCall, request: GrantRequest, locale: Locale) {
+  const { appId } = call;
   const { target, title, about } = request;
   const sentence = toOneLine(describeRequest(appId, request.request, locale));
   const colon = locale === 'zh' ? '：' : ':';
@@ -97,27 +140,26 @@ async function showPrompt(appId: string, request: GrantRequest, locale: Locale) 
     ? ['once', 'session', 'deny']
     : ['once', 'session', 'always', 'deny'];
   try {
-    const { button } = await getDesktop().dialogs.message(
-      {
-        type: 'question',
-        message: title[locale],
-        detail: `${detail}\n\napp: ${appId}\ntarget: ${toOneLine(target)}`,
-        buttons: choices.map((choice) => labels[choice][locale]),
-        defaultButton: 0,
-      },
-      getMainWindow(),
-    );
-    return choices[button] ?? 'deny';
+    const button = await showDialog(call, {
+      type: 'question',
+      message: title[locale],
+      detail: `${detail}\n\napp: ${appId}\ntarget: ${toOneLine(target)}`,
+      buttons: choices.map((choice) => labels[choice][locale]),
+      defaultButton: 0,
+    });
+    return button === undefined ? undefined : (choices[button] ?? 'deny');
   } catch (error) {
     console.warn(`[permission-ui] dialog failed: ${messageOf(error)}`);
     return undefined;
   }
 }
 
-/** Offers no way to allow the request. One per app at a time. */
+/** Offers no way to allow the request. One per app at a time, and once for each reason. */
 export async function showBlockedNotice(appId: string, reason: LocalizedText): Promise<void> {
-  if (isUnattended(appId) || appsWithNotice.has(appId)) return;
+  const notices = noticesByApp.get(appId) ?? new Set();
+  if (isUnattended(appId) || appsWithNotice.has(appId) || notices.has(reason.en)) return;
   appsWithNotice.add(appId);
+  noticesByApp.set(appId, notices.add(reason.en));
   const locale = await readMainWindowLocale();
   const texts = {
     en: { message: 'This access is blocked by default', buttons: ['OK'] },

@@ -183,10 +183,15 @@ test('a Bluetooth characteristic is read and written', async () => {
   await expect.poll(() => eventsOf(page, 'bluetooth:disconnect')).toHaveLength(1);
 });
 
-test("an app without the capability gets no chooser, and closing ends the session's grants", async () => {
+test("an app without the capability gets no chooser, and closing ends the session's grants and prompts", async () => {
   writeApp(desktop, 'app.local.bare', { 'index.html': '' }, { capabilities: [] });
   expect(await requestPort(await openApp(desktop, 'app.local.bare'))).toBe('SecurityError');
+  await act(page, 'device.hid.forget', { deviceId: 'pad' });
+  void act(page, 'device.hid.choose').catch(() => {});
+  const prompt = desktop.frame.getByText('target: hid:');
+  await prompt.waitFor();
   await desktop.call('appViewDestroy', appId);
+  await prompt.waitFor({ state: 'detached' });
   const readGrants = () =>
     JSON.parse(readFileSync(join(desktop.userData, 'device-grants.json'), 'utf8')).payload;
   await expect.poll(readGrants).toMatchObject([{ appId, mode: 'always' }]);

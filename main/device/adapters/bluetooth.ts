@@ -6,13 +6,12 @@ import { DeviceError } from '../../../contracts/app-bridge/device-result.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { isUnattended } from '../../app-access/unattended.ts';
 import { getDesktop } from '../../core/desktop.ts';
-import { getMainWindow } from '../../core/main-window.ts';
 import { readMainWindowLocale } from '../../core/page-locale.ts';
 import { type DeviceCall, type DeviceHandlers, toBuffer } from '../device-call.ts';
 import { EventQueue } from '../event-queue.ts';
 import { getGrantStore } from '../grant-store.ts';
 import { Handles } from '../handles.ts';
-import { describeRequest, requireGrant } from '../permission-prompt.ts';
+import { describeRequest, noteAnswer, requireGrant, showDialog } from '../permission-prompt.ts';
 import { bluetoothTargetKey } from '../target-keys.ts';
 
 const searchMs = 10_000;
@@ -30,7 +29,7 @@ export const bluetoothHandlers: DeviceHandlers<typeof bluetoothActions> = {
   async 'device.bluetooth.requestDevice'({ filters, optionalServices, acceptAllDevices }, call) {
     const { appId } = call;
     const options = { ...toSearch(acceptAllDevices ? [] : filters), optionalServices };
-    const { deviceId } = await choose(appId, await search(call, options));
+    const { deviceId } = await choose(call, await search(call, options));
     const { bluetooth } = getDesktop();
     assertFree(appId, deviceId);
     // A search may not know the name that the prompt needs. The app can't use the device until it holds it.
@@ -134,7 +133,8 @@ async function search(call: DeviceCall, options: object): Promise<BluetoothPerip
   return candidates;
 }
 
-async function choose(appId: string, candidates: BluetoothPeripheral[]) {
+async function choose(call: DeviceCall, candidates: BluetoothPeripheral[]) {
+  const { appId } = call;
   const [first, second] = candidates;
   if (!first)
     throw new DeviceError('DEVICE_GONE', 'No matching device was found', { retryable: true });
@@ -151,7 +151,9 @@ async function choose(appId: string, candidates: BluetoothPeripheral[]) {
   const request = { en: 'use one of these devices', zh: '使用以下设备之一' };
   const detail = describeRequest(appId, request, locale);
   const question = { message, detail, buttons };
-  const chosen = offered[(await getDesktop().dialogs.message(question, getMainWindow())).button];
+  const button = await showDialog(call, question);
+  const chosen = button === undefined ? undefined : offered[button];
+  if (button !== undefined && !chosen) noteAnswer(appId, false);
   if (!chosen) throw new DeviceError('USER_CANCELLED', 'The user cancelled the chooser');
   return chosen;
 }

@@ -701,8 +701,12 @@ export interface MenuItem {
 }
 
 export interface Dialogs {
-  /** Over the window, or over the focused one. */
-  message(options: MessageBoxOptions, over?: DesktopWindow): Promise<MessageBoxAnswer>;
+  /** Over the window, or over the focused one. Aborting the signal cancels it. */
+  message(
+    options: MessageBoxOptions,
+    over?: DesktopWindow,
+    signal?: AbortSignal,
+  ): Promise<MessageBoxAnswer>;
   /** Returns an empty list when cancelled. */
   open(options: OpenDialogOptions, over?: DesktopWindow): Promise<string[]>;
   save(options: SaveDialogOptions, over?: DesktopWindow): Promise<string | undefined>;

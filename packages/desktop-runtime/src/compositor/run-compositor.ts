@@ -34,7 +34,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
   let lastPermission = 0;
   const popups = new Map<number, { attach(view: ViewElement): void; discard(): void }>();
   let lastPopup = 0;
-  const pageDialogs = new Map<number, AbortController>();
+  const messageBoxes = new Map<number, AbortController>();
   /** Lies above a view whose page has opened a dialog. */
   const covers = new Map<ViewElement, HTMLElement>();
   let windowPage: ViewElement | undefined;
@@ -143,7 +143,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
       return notify({ type: 'message-box', request, button: 0, isChecked: false, text: '' });
     }
     const controller = new AbortController();
-    pageDialogs.set(request, controller);
+    messageBoxes.set(request, controller);
     const cover = document.createElement('div');
     cover.className = 'page-cover';
     covers.set(view, cover);
@@ -160,7 +160,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
       checkbox: offersBlock ? { label: texts.blockDialogs } : undefined,
     };
     const answer = await parts.showMessageBox(options, controller.signal, cover);
-    pageDialogs.delete(request);
+    messageBoxes.delete(request);
     const hadFocus =
       cover.contains(document.activeElement) || document.activeElement === document.body;
     covers.delete(view);
@@ -320,14 +320,19 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
       }
       case 'message-box': {
         const { request, options } = command;
+        const controller = new AbortController();
+        messageBoxes.set(request, controller);
         return parts
-          .showMessageBox({ buttons: [texts.ok], ...options })
-          .then((answer) => notify({ type: 'message-box', request, ...answer }));
+          .showMessageBox({ buttons: [texts.ok], ...options }, controller.signal)
+          .then((answer) => {
+            messageBoxes.delete(request);
+            notify({ type: 'message-box', request, ...answer });
+          });
       }
       case 'page-dialog':
         return showPageDialog(command);
       case 'close-dialog':
-        return pageDialogs.get(command.request)?.abort();
+        return messageBoxes.get(command.request)?.abort();
       case 'return-focus':
         return returnFocus();
       case 'file-dialog': {

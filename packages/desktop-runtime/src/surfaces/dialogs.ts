@@ -29,15 +29,19 @@ export class DesktopDialogs implements Dialogs {
     this.#findWindow = findWindow;
   }
 
-  async message(options: MessageBoxOptions, over?: Window): Promise<MessageBoxAnswer> {
+  async message(
+    options: MessageBoxOptions,
+    over?: Window,
+    signal?: AbortSignal,
+  ): Promise<MessageBoxAnswer> {
     const window = over ?? this.#findWindow();
     const cancelled = options.cancelButton ?? (options.buttons?.length ?? 1) - 1;
+    if (signal?.aborted) return { button: cancelled, isChecked: false };
     const answer = await this.#surfaces.show('message-box', options, async () => {
-      const given = await window.compositor.askUser<'message-box'>((request) => ({
-        do: 'message-box',
-        request,
-        options,
-      }));
+      const given = await window.compositor.askUser<'message-box'>(
+        (request) => ({ do: 'message-box', request, options }),
+        signal,
+      );
       return given ?? { button: cancelled };
     });
     return { button: answer.button, isChecked: answer.isChecked ?? false };
