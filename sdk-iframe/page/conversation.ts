@@ -1,4 +1,5 @@
 // Opening an app's conversation, and clearing it.
+import { takeBackUploads } from './composer/submit.ts';
 import { restoreUnsentText } from './composer/unsent-text.ts';
 import { addNotice } from './items.ts';
 import { owedMessages, settleMessages } from './owed-messages.ts';
@@ -57,5 +58,6 @@ function dropPendingWork(): void {
 
 function dropPendingMessages(): void {
   cancelConfirmation();
+  takeBackUploads();
   abandonRequests();
 }

@@ -108,8 +108,13 @@ export function requestAbort(runId: string): void {
 }
 
 /** Resolves to the file's path on the server. */
-export async function uploadFile(appId: string, file: File, name: string): Promise<string> {
+export async function uploadFile(
+  appId: string,
+  file: File,
+  name: string,
+  signal: AbortSignal,
+): Promise<string> {
   const query = new URLSearchParams({ appId, name });
-  const response = await request(`/api/upload?${query}`, { method: 'POST', body: file });
+  const response = await request(`/api/upload?${query}`, { method: 'POST', body: file, signal });
   return ((await response.json()) as UploadReply).path;
 }

@@ -285,6 +285,26 @@ test('a file does not replace one of the same name that an earlier message broug
   ]);
 });
 
+test('a stop during an upload puts the message back into the composer', async () => {
+  const page = await openPage();
+  const { stageChosenFiles } = await import('./composer/input.ts');
+  const { submitComposer } = await import('./composer/submit.ts');
+  const { getState, setState } = await import('./state.ts');
+  const file = new File(['a'], 'data.csv');
+  page.server.isSilent = true;
+  setState({ draft: '画个图表' });
+  stageChosenFiles([file]);
+  submitComposer();
+  await pass();
+  setState({ draft: '要绿色' });
+  page.post({ type: 'abort' });
+  expect(getState()).toMatchObject({ draft: '画个图表\n要绿色', files: [file] });
+  page.server.isSilent = false;
+  submitComposer();
+  await pass();
+  expect(page.items()).toEqual(['画个图表\n要绿色']);
+});
+
 test('a request from a control skips the routing, and a stop holds it back until it has started', async () => {
   const page = await openPage();
   const post = () =>
@@ -522,6 +542,32 @@ test('a waiting plan is approved by a typed word, and a cancelled one takes no m
       answer === 'approve' ? { approvedPlanId: 'p', approvedPlanToken: 'token' } : {},
     );
   }
+});
+
+test('the run of a plan gets the attachments of the request and of the replies to its plan', async () => {
+  const page = await openPage();
+  const proposal: RunEventDraft[] = [
+    { event: 'plan_event', data: { type: 'draft', plan } },
+    { event: 'plan_waiting', data: { planId: 'p' } },
+  ];
+  page.post({
+    type: 'send',
+    prompt: '照草图改',
+    localPaths: ['/sketch.png'],
+    isBuildRequest: true,
+  });
+  await pass();
+  await page.server.emit(...proposal);
+  page.post({ type: 'send', prompt: '用这个图标', localPaths: ['/icon.svg'] });
+  await pass();
+  expect(page.server.starts[1]).toMatchObject({ planFeedback: '用这个图标' });
+  await page.server.emit(...proposal);
+  page.post({ type: 'send', prompt: '继续', localPaths: ['/notes.md'] });
+  await pass();
+  expect(page.server.starts[2]).toMatchObject({
+    approvedPlanId: 'p',
+    localPaths: ['/notes.md', '/sketch.png', '/icon.svg'],
+  });
 });
 
 test('a direct run refuses a second message, and is stopped through its own route', async () => {

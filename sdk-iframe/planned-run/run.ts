@@ -28,6 +28,8 @@ export interface PlannedOrder {
   permissionMode: string;
   transcript: TranscriptTurn[];
   localPaths: unknown;
+  /** `localPaths` already has the paths in the user's own words. */
+  ignoresPromptPaths: unknown;
   task:
     | { kind: 'plan' }
     | { kind: 'revise'; planId: string; feedback: string }

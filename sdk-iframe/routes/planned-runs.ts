@@ -46,7 +46,7 @@ export async function answerWithPlannedRun(context: ServerContext, body: Body): 
 }
 
 function readPlannedOrder({ config, plans }: ServerContext, body: Body): PlannedOrder {
-  const { appId, supersedesAppId, localPaths } = body;
+  const { appId, supersedesAppId, localPaths, ignoresPromptPaths } = body;
   const runId = requireRunId(body.runId ?? CREATE_RUN_PREFIX + randomUUID());
   const prompt = isText(body.prompt) ? body.prompt.trim() : '';
   const task = readTask(body, prompt);
@@ -75,6 +75,7 @@ function readPlannedOrder({ config, plans }: ServerContext, body: Body): Planned
     route,
     permissionMode,
     localPaths,
+    ignoresPromptPaths,
     task,
     supersedesAppId: isSafeId(supersedesAppId) ? supersedesAppId : undefined,
     transcript: sanitizeTranscriptContext(body.transcriptContext),

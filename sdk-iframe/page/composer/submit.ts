@@ -4,12 +4,16 @@ import { addNotice, userMessages } from '../items.ts';
 import { takeSelection } from '../prompt/selection.ts';
 import { sendMessage } from '../prompt/send-message.ts';
 import { uploadFile } from '../server-api.ts';
-import { getState, setState, watchConversation, whileWaiting } from '../state.ts';
+import { getState, type PageState, setState, whileWaiting } from '../state.ts';
 import { t } from '../texts/catalog.ts';
 import { hasComposerInput } from './input.ts';
 
+type ComposerInput = Pick<PageState, 'draft' | 'files' | 'folders' | 'selection'>;
+
 /** A later message must not overtake one whose files are still being uploaded. */
 let lastSubmit: Promise<void> = Promise.resolve();
+/** What such messages consist of, until the transcript shows them. */
+const uploading = new Map<ComposerInput, AbortController>();
 
 /** Empties the composer and sends what it held. */
 export function submitComposer(): void {
@@ -18,11 +22,14 @@ export function submitComposer(): void {
   const { draft, files, folders } = state;
   const selection = takeSelection();
   const text = draft.trim() || (selection.length > 0 ? t('chat.changeSelection') : '');
-  const isCurrent = watchConversation();
+  const input = { draft, files, folders, selection };
+  const controller = new AbortController();
+  uploading.set(input, controller);
   setState({ draft: '', files: [], folders: [] });
   lastSubmit = lastSubmit.then(async () => {
-    const attachments = [...(await whileWaiting(upload(files))), ...folders];
-    if (!isCurrent() || (!text && attachments.length === 0)) return;
+    const uploaded = await whileWaiting(upload(files, controller.signal));
+    const attachments = [...uploaded, ...folders];
+    if (!uploading.delete(input) || (!text && attachments.length === 0)) return;
     sendMessage(text || t('chat.lookAtUploads'), {
       selection,
       localPaths: attachments.map(({ path }) => path),
@@ -31,14 +38,32 @@ export function submitComposer(): void {
   });
 }
 
+/** Puts the messages that are still being uploaded back into the composer, for a stop. */
+export function takeBackUploads(): void {
+  const inputs: ComposerInput[] = [...uploading.keys(), getState()];
+  for (const controller of uploading.values()) controller.abort();
+  uploading.clear();
+  lastSubmit = Promise.resolve();
+  const drafts = inputs.map(({ draft }) => draft).filter(Boolean);
+  setState({
+    draft: drafts.join('\n'),
+    files: inputs.flatMap(({ files }) => files),
+    folders: inputs.flatMap(({ folders }) => folders),
+    selection: inputs.flatMap(({ selection }) => selection),
+  });
+}
+
 /** Returns the files that arrived, and names the others in the transcript. */
-async function upload(files: File[]): Promise<PickedDirectory[]> {
+async function upload(files: File[], signal: AbortSignal): Promise<PickedDirectory[]> {
   const uploaded: PickedDirectory[] = [];
   for (const file of files) {
+    if (signal.aborted) break;
     const name = findFreeName(file.name, uploaded);
     try {
-      uploaded.push({ name, path: await uploadFile(getState().config.appId, file, name) });
+      const path = await uploadFile(getState().config.appId, file, name, signal);
+      uploaded.push({ name, path });
     } catch (error) {
+      if (signal.aborted) break;
       addNotice(t('chat.uploadFailed', { name, reason: messageOf(error) }), 'error');
     }
   }

@@ -1,12 +1,15 @@
 // The user's answer to a plan, typed or by button. Approval and feedback each start a run.
+import type { DescribedElement } from '../../../contracts/element-block.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { closePlanCard, findWaitingPlanId, updatePlanMessage } from '../cards/plans.ts';
 import { addNotice } from '../items.ts';
 import { inTurn, submitJob } from '../run/driver.ts';
 import { postPlanAction, RequestRefused } from '../server-api.ts';
-import { getState, transcript, watchConversation } from '../state.ts';
+import { getState, type Job, transcript, watchConversation } from '../state.ts';
 import { t } from '../texts/catalog.ts';
 import type { CardAction } from '../transcript/cards/card-actions.ts';
+import { findOpenRequests, pathsOf } from './requests.ts';
+import { buildPromptWithSelection } from './selection.ts';
 
 type PlanAction = Extract<CardAction, { planId: string }>;
 
@@ -16,13 +19,18 @@ const isPlanApprovalReply = (text: string) =>
   );
 
 /** False if no plan waits. Call it in the message's turn, with no run active. */
-export async function handlePlanTextReply(reply: string): Promise<boolean> {
+export async function handlePlanTextReply(
+  { prompt, localPaths, messages = [] }: Job,
+  selection: DescribedElement[],
+): Promise<boolean> {
   const planId = findWaitingPlanId();
   if (!planId) return false;
   await reportFailure(planId, t('plans.replyFailed'), () => {
-    if (isPlanApprovalReply(reply)) return approve(planId, t('plans.continued'));
+    if (isPlanApprovalReply(prompt)) return approve(planId, t('plans.continued'), localPaths);
     addNotice(t('plans.revising'));
-    return revise(planId, reply, reply);
+    for (const message of messages) message.isAnswer = true;
+    const feedback = buildPromptWithSelection(prompt, selection);
+    return revise(planId, feedback, feedback);
   });
   return true;
 }
@@ -43,18 +51,20 @@ async function perform(action: PlanAction): Promise<void> {
   const isFeedback = action.type === 'plan_feedback';
   const prompt = isFeedback ? action.feedback.trim() : t('plans.regenerate');
   if (!prompt) return;
-  transcript.addUserMessage(prompt);
+  transcript.addUserMessage(prompt).isAnswer = true;
   return revise(planId, prompt, isFeedback ? prompt : 'regenerate');
 }
 
-async function approve(planId: string, label: string): Promise<void> {
+async function approve(planId: string, label: string, attached: string[] = []): Promise<void> {
   const isCurrent = watchConversation();
   const plan = await postPlanAction(planId, 'approve');
   if (!isCurrent()) return;
   updatePlanMessage(plan);
   transcript.addChoiceTag({ label, text: plan.title || t('cards.planTitle') });
   const approval = { approvedPlanId: planId, approvedPlanToken: plan.executionToken };
-  await submitJob({ prompt: t('prompts.executePlan'), localPaths: [], plan: approval });
+  // The planner reads no files, so those of the request and of the replies are for this run.
+  const localPaths = [...attached, ...pathsOf(findOpenRequests())];
+  await submitJob({ prompt: t('prompts.executePlan'), localPaths, plan: approval });
 }
 
 async function reject(planId: string): Promise<void> {

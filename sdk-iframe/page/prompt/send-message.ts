@@ -85,7 +85,8 @@ async function handleMessage(
 
   if (getState().runtimeMode === 'cli') return submit(prompt);
   const isRunning = getState().run !== null;
-  if (!isRunning && (await handlePlanTextReply(prompt))) return settleMessages(messages);
+  if (!isRunning && (await handlePlanTextReply(message, selection)))
+    return settleMessages(messages);
   // "OK" is small talk, except after a question.
   const mayAnswer = isRunning || isAcknowledgement(prompt) || !localChatOnlyReply(prompt);
   if (mayAnswer && takeOpenQuestion()) {
