@@ -7,6 +7,7 @@ const BRIDGE_ERROR_CODES = {
   RATE_LIMITED: 'Too many calls; try again later.',
   PAYLOAD_TOO_LARGE: 'A field of the payload exceeds its size limit.',
   QUOTA_EXCEEDED: 'The key-value storage is full.',
+  DISK_FULL: 'There is no room on the disk for the value.',
   DB_ERROR: 'The SQL statement failed or is not allowed.',
   NOT_FOUND: 'The file, folder, program or thread does not exist.',
   FILE_TOO_LARGE: 'The file exceeds the size limit.',

@@ -34,7 +34,7 @@ import type { ActionFamily } from './family.ts';
 
 vi.mock('../host-services/shell-script.ts', () => ({
   readShellLocale: async () => 'en',
-  execInShell: async () => [],
+  execInShellInOrder: async () => [],
 }));
 
 const everything = Object.keys(CAPABILITY_TIERS);

@@ -19,7 +19,7 @@ import { openOutside } from '../app-views/page/page-events.ts';
 import { readyAfterLoadMs } from '../app-views/page/readiness.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { APP_FRAMES_ADDRESS } from '../core/shell-address.ts';
-import { readAppStorage } from '../host-services/app-storage.ts';
+import { sendAppStorage } from '../host-services/app-storage.ts';
 import {
   type Caller,
   dispatchCall,
@@ -126,8 +126,7 @@ function attach(shell: Caller, documentId: string, appId: string): void {
 
 async function deliverContext(document: FramedDocument, { locale, theme }: AppFrameAppearance) {
   const { appId } = document;
-  const storage = await readAppStorage(appId).catch(() => ({}));
   const manifests = buildRuntimeContextManifest(appId, findManifest(appId) ?? { id: appId });
   document.send('kivo:init', { ...manifests, locale, theme, filesDir: appFilesDir(appId) });
-  document.send('kivo:storage-init', storage);
+  await sendAppStorage(appId, { isThere: document.isAlive, send: document.send });
 }

@@ -32,6 +32,17 @@ export async function makeRoomForStart(readFreeBytes = readFreeBytesOfUserData):
   );
 }
 
+/** For data that the browser writes, which reports no failure. */
+export async function hasRoomFor(
+  bytes: number,
+  readFreeBytes = readFreeBytesOfUserData,
+): Promise<boolean> {
+  const isEnough = async () => (await readFreeBytes()) >= NEEDED_TO_START + bytes;
+  if (await isEnough()) return true;
+  await giveUpReserve();
+  return isEnough();
+}
+
 export function watchDiskSpace(): Disposer {
   const guard = new DiskGuard();
   const check = () =>

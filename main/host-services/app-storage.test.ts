@@ -1,20 +1,77 @@
 import { runInNewContext } from 'node:vm';
 import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
-import { expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { hasRoomFor } from '../core/disk-space.ts';
 import { setMainWindow } from '../core/main-window.ts';
 import { SHELL_PAGE } from '../core/shell-address.ts';
-import { readAppStorage } from './app-storage.ts';
+import { readAppStorage, sendAppStorage, setAppValue } from './app-storage.ts';
 
-test("a failed read is retried, and yields only the app's own valid entries", async () => {
-  const entries: Record<string, string> = {
+vi.mock('../core/disk-space.ts', () => ({ hasRoomFor: vi.fn(async () => true) }));
+// The fake clock doesn't reach this module.
+vi.mock('node:timers/promises', () => ({
+  setTimeout: (ms: number) => new Promise((resolve) => setTimeout(resolve, ms)),
+}));
+
+let entries: Record<string, string>;
+let isDown: boolean;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockReturnValue();
+  isDown = false;
+  entries = {
     'kivo-app:notes:kv:count': '3',
     'kivo-app:notes:kv:broken': '{',
     'kivo-app:notes:auth:token': '"secret"',
     'kivo-app:other:kv:count': '4',
   };
-  const localStorage = { ...entries, getItem: (name: string) => entries[name] };
-  const run = vi.fn(async (script: string) => runInNewContext(script, { localStorage }));
-  run.mockRejectedValueOnce(new Error('the shell is reloading'));
-  setMainWindow({ page: { url: SHELL_PAGE, run } } as unknown as DesktopWindow);
+  const methods = {
+    getItem: (name: string) => entries[name] ?? null,
+    setItem: (name: string, text: string) => Reflect.set(entries, name, text),
+  };
+  const localStorage = new Proxy(methods, {
+    ownKeys: () => Object.keys(entries),
+    getOwnPropertyDescriptor: () => ({ enumerable: true, configurable: true }),
+  });
+  const page = {
+    url: SHELL_PAGE,
+    async run(script: string) {
+      if (isDown) throw new Error('the shell is reloading');
+      return runInNewContext(script, { localStorage });
+    },
+  };
+  setMainWindow({ page } as unknown as DesktopWindow);
+});
+afterEach(() => void vi.useRealTimers());
+
+test("a read yields only the app's own valid entries", async () => {
+  expect(await readAppStorage('notes')).toEqual({ count: 3 });
+});
+
+test('while the shell is away, an app learns nothing of its values, and its changes keep their order', async () => {
+  isDown = true;
+  const send = vi.fn();
+  void sendAppStorage('notes', { isThere: () => true, send });
+  const saved = [setAppValue('notes', 'count', 4)];
+  await vi.advanceTimersByTimeAsync(20_000);
+  isDown = false;
+  saved.push(setAppValue('notes', 'count', 5));
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await Promise.all(saved)).toEqual(['saved', 'saved']);
+  expect(await readAppStorage('notes')).toEqual({ count: 5 });
+  expect(send.mock.calls).toEqual([['kivo:storage-init', { count: 3 }]]);
+
+  isDown = true;
+  void sendAppStorage('notes', { isThere: () => true, send });
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(send).toHaveBeenCalledOnce();
+  isDown = false;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(send.mock.lastCall).toEqual(['kivo:storage-init', { count: 5 }]);
+});
+
+test('a value for which the disk has no room is refused', async () => {
+  vi.mocked(hasRoomFor).mockResolvedValueOnce(false);
+  expect(await setAppValue('notes', 'count', 4)).toBe('disk-full');
   expect(await readAppStorage('notes')).toEqual({ count: 3 });
 });

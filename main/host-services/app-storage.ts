@@ -1,12 +1,15 @@
 // The key-value storage of apps: entries of the shell page's local storage, with JSON text as values.
 // Ids, keys and values reach the scripts only as JSON literals, or an app could control the shell.
 import { callSource } from '@kivostrell/desktop-runtime';
+import { messageOf } from '../../contracts/message-of.ts';
 import { findTrialCopy } from '../app-home/trial-copies.ts';
-import { execInShell } from './shell-script.ts';
+import { hasRoomFor } from '../core/disk-space.ts';
+import { execInShellInOrder } from './shell-script.ts';
 
 const STORAGE_PREFIX = 'kivo-app:';
 /** Of about five million that the browser allows: the rest stays free for the shell's own state. */
 const MAX_APP_STORAGE_CHARS = 4_000_000;
+const RETRY_MS = 5000;
 
 /** A colon in an id would let it name the entries of another app. */
 const prefixOf = (appId: string) => `${STORAGE_PREFIX}${appId.replaceAll(':', '_')}:kv:`;
@@ -16,22 +19,31 @@ export async function getAppValue(appId: string, key: string): Promise<unknown> 
   const copy = findTrialCopy(appId);
   if (copy) return parseValue(copy.values.get(key) ?? null) ?? null;
   const script = callSource((name) => localStorage.getItem(name), prefixOf(appId) + key);
-  return parseValue(await execInShell<string | null>(script)) ?? null;
+  return parseValue(await execInShellInOrder<string | null>(script)) ?? null;
 }
 
-/** False if the storage is full. */
-export function setAppValue(appId: string, key: string, value: unknown): Promise<boolean> {
+export async function setAppValue(
+  appId: string,
+  key: string,
+  value: unknown,
+): Promise<'saved' | 'storage-full' | 'disk-full'> {
   const [name, text] = [prefixOf(appId) + key, JSON.stringify(value ?? null)];
-  if (text.length > MAX_APP_STORAGE_CHARS) return Promise.resolve(false);
+  if (text.length > MAX_APP_STORAGE_CHARS) return 'storage-full';
   const copy = findTrialCopy(appId);
-  if (copy) return Promise.resolve(copy.values.set(key, text).has(key));
-  return execInShell(callSource(writeEntry, name, text, STORAGE_PREFIX, MAX_APP_STORAGE_CHARS));
+  if (copy) return copy.values.set(key, text) && 'saved';
+  // The browser writes later, and tells nobody when that fails.
+  const hasRoom = hasRoomFor(2 * text.length);
+  const script = callSource(writeEntry, name, text, STORAGE_PREFIX, MAX_APP_STORAGE_CHARS);
+  if (!(await hasRoom)) return 'disk-full';
+  return (await execInShellInOrder<boolean>(script)) ? 'saved' : 'storage-full';
 }
 
 export async function removeAppValue(appId: string, key: string): Promise<void> {
   const copy = findTrialCopy(appId);
   if (copy) return void copy.values.delete(key);
-  return execInShell(callSource((name) => localStorage.removeItem(name), prefixOf(appId) + key));
+  return execInShellInOrder(
+    callSource((name) => localStorage.removeItem(name), prefixOf(appId) + key),
+  );
 }
 
 /** Keys and their JSON text, in the storage's own order. */
@@ -46,7 +58,9 @@ export async function listAppEntries(
       .slice(0, maxEntries)
       .map(([key, value]) => ({ key, value: value.slice(0, maxChars) }));
   }
-  return execInShell(callSource(readEntries, prefixOf(appId), keyPrefix, maxEntries, maxChars));
+  return execInShellInOrder(
+    callSource(readEntries, prefixOf(appId), keyPrefix, maxEntries, maxChars),
+  );
 }
 
 /** All of an app's values; entries that aren't JSON are left out. */
@@ -54,6 +68,24 @@ export async function readAppStorage(appId: string): Promise<Record<string, unkn
   const entries = await listAppEntries(appId);
   const parsed = entries.map(({ key, value }) => [key, parseValue(value)]);
   return Object.fromEntries(parsed.filter(([, value]) => value !== undefined));
+}
+
+/**
+ * Sends an app's values to its page. An app could overwrite values that it takes for missing, so while
+ * the shell can't be reached, the page gets no message. Resolves after the first attempt.
+ */
+export async function sendAppStorage(
+  appId: string,
+  page: { isThere(): boolean; send(channel: string, values: object): unknown },
+): Promise<void> {
+  try {
+    const values = await readAppStorage(appId);
+    if (page.isThere()) page.send('kivo:storage-init', values);
+  } catch (error) {
+    console.warn(`[app-storage] the values of ${appId} are not known yet:`, messageOf(error));
+    const sendAgain = () => page.isThere() && sendAppStorage(appId, page);
+    setTimeout(sendAgain, RETRY_MS).unref();
+  }
 }
 
 function parseValue(text: string | null): unknown {

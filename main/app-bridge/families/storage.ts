@@ -22,11 +22,11 @@ const get: Storage['storage.get'] = async ({ key }, { appId }) => ({
 });
 
 const set: Storage['storage.set'] = async ({ key, value }, { appId }) => {
-  if (await setAppValue(appId, key, value)) return { ok: true };
-  throw new BridgeError(
-    'QUOTA_EXCEEDED',
-    'The key-value storage is full; use the database or files',
-  );
+  const outcome = await setAppValue(appId, key, value);
+  if (outcome === 'saved') return { ok: true };
+  throw outcome === 'disk-full'
+    ? new BridgeError('DISK_FULL', 'The disk is full, so the value was not saved')
+    : new BridgeError('QUOTA_EXCEEDED', 'The key-value storage is full; use the database or files');
 };
 
 const remove: Storage['storage.remove'] = async ({ key }, { appId }) => {

@@ -4,7 +4,7 @@ import { readAppV2Manifest } from '../../../contracts/package/app-dir-reader.ts'
 import { isAddressOfApp } from '../../app-content/address.ts';
 import { type AppManifest, resolveServedFolder } from '../../app-content/served-folder.ts';
 import { appFilesDir } from '../../app-home/app-files-dir.ts';
-import { readAppStorage } from '../../host-services/app-storage.ts';
+import { sendAppStorage } from '../../host-services/app-storage.ts';
 import { accentOf } from '../app-manifest.ts';
 import type { KivoAppViewManager } from '../manager.ts';
 import type { AppViewEntry } from '../view-entry.ts';
@@ -14,20 +14,25 @@ import { buildApplyLocaleScript, buildApplyThemeScript, untilInitialized } from 
 const V2_LISTS = ['binaries', 'runtimes', 'external_roots'];
 
 export function deliverContextOnLoad(manager: KivoAppViewManager, entry: AppViewEntry): void {
+  let latestLoad = 0;
   entry.wcSafe.on('loaded', ({ url }) => {
+    const load = ++latestLoad;
     // The loading page and the error page get nothing.
-    if (!isAddressOfApp(entry.appId, url)) return;
-    entry.contextDelivered = deliverContext(manager, entry).catch((error) =>
-      console.warn(`[KivoAppView] ${entry.appId} got no context:`, error),
-    );
+    if (!isAddressOfApp(entry.appId, url) || !manager.isCurrent(entry)) return;
+    try {
+      sendContext(manager, entry);
+    } catch (error) {
+      console.warn(`[KivoAppView] ${entry.appId} got no context:`, error);
+    }
+    entry.contextDelivered = sendAppStorage(entry.dataId, {
+      isThere: () => load === latestLoad && manager.isCurrent(entry),
+      send: (channel, values) => entry.wcSafe.send(channel, values),
+    });
   });
 }
 
-async function deliverContext(manager: KivoAppViewManager, entry: AppViewEntry): Promise<void> {
+function sendContext(manager: KivoAppViewManager, entry: AppViewEntry): void {
   const { appId, dataId, wcSafe } = entry;
-  const storage = await readAppStorage(dataId).catch(() => ({}));
-  if (!manager.isCurrent(entry)) return;
-
   const { manifest, locale, theme = null } = manager.contexts.get(appId);
   if (manifest) {
     const manifests = buildRuntimeContextManifest(appId, manifest);
@@ -40,7 +45,6 @@ async function deliverContext(manager: KivoAppViewManager, entry: AppViewEntry):
     ...(theme ? [buildApplyThemeScript(appId, theme, accentOf(manifest))] : []),
   ];
   wcSafe.run(`(async () => { ${scripts.join('; ')} })()`, { asUser: true }).catch(() => {});
-  wcSafe.send('kivo:storage-init', storage);
 }
 
 export function buildRuntimeContextManifest(appId: string, recorded: AppManifest) {
