@@ -6,12 +6,14 @@ import type { AppManifest } from '../app-content/served-folder.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
 import { extractPartitionId } from '../partitions/persistent-partitions.ts';
 import { installWillDownloadHandler } from './downloads.ts';
-import { applyPartitionPermissionPolicy } from './permissions.ts';
+import { applyPartitionPermissionPolicy, type BrowserAppRights } from './permissions.ts';
 import { applyBrowserProfileRuntime } from './profile.ts';
 import { TabGroup } from './tab-group.ts';
 import { resolveBrowserWebviewUrl } from './url-rules.ts';
 
 const groups = new Map<string, TabGroup>();
+/** By the app's own page. */
+const rights = new WeakMap<Page, BrowserAppRights>();
 
 export const findTabGroup = (appId: string | undefined) => groups.get(appId ?? '');
 
@@ -21,6 +23,11 @@ const findTabOf = (page: Page | undefined) =>
     .map((group) => group.findTabOf(page))
     .find((tab) => tab !== undefined);
 
+function findRights(page: Page): BrowserAppRights | undefined {
+  const group = groups.values().find((one) => one.findTabOf(page));
+  return rights.get(group?.shell.page ?? page);
+}
+
 /** Called for each load of the app's page. The tabs of an earlier load are closed. */
 export function registerBrowserApp(shell: AppViewEntry, manifest: AppManifest): void {
   const { session, isDestroyed } = shell.page;
@@ -28,7 +35,8 @@ export function registerBrowserApp(shell: AppViewEntry, manifest: AppManifest): 
   const config = manifest.webview_config;
   if (isDestroyed || !partitionId || !isRecord(config)) return;
   const isAllowed = (capability: string) => getAppPermissions().isAllowed(shell.appId, capability);
-  applyPartitionPermissionPolicy(session, manifest.capabilities, isAllowed);
+  rights.set(shell.page, { capabilities: manifest.capabilities, isAllowed });
+  applyPartitionPermissionPolicy(session, findRights);
   applyBrowserProfileRuntime(session);
   installWillDownloadHandler(session, findTabOf);
 

@@ -5,6 +5,8 @@ import { isHttp } from './redact-url.ts';
 const IDENTITY_HOSTS = ['accounts.google.com', 'login.microsoftonline.com', 'appleid.apple.com'];
 const CODE_HOST = 'github.com';
 const TENANT_DOMAINS = ['auth0.com', 'okta.com', 'okta-emea.com'];
+/** The runtime serves our own schemes under these reserved names. */
+const ownHost = /\.(invalid|(kivoshell|kivostrell|quarnstrell)\.localhost)$/;
 const SIGN_IN_SEGMENT = /\/(?:oauth2?|authorize|sso|saml|openid|oidc)(?:\/|$)/;
 
 /** Why a tab must not load this address; undefined if it may. */
@@ -12,8 +14,7 @@ export function findNavigationRefusal(address: string): string | undefined {
   const url = URL.parse(address);
   if (!url) return 'malformed URL';
   if (!isHttp(url)) return `rejected non-http(s) scheme "${url.protocol}"`;
-  // The runtime serves our own schemes under this reserved domain.
-  if (extractHostname(address)?.endsWith('.invalid')) return 'rejected reserved host';
+  if (ownHost.test(extractHostname(address) ?? '')) return 'rejected reserved host';
   return undefined;
 }
 
