@@ -26,6 +26,7 @@ export function sendActionResponse(
     op: 'chat',
     agentId,
     source: 'system',
+    isAnswer: true,
     allowWhilePaused: true,
   });
   return true;

@@ -23,7 +23,7 @@ import { parseSelectedElementUpdateMessage } from './delivery/element-update.ts'
 import { notifyAndRefresh } from './install-notice.ts';
 import { engineMarker } from './markers.ts';
 import { runs } from './run-dispatch.ts';
-import type { PendingRun } from './run-types.ts';
+import { isFromUser, type PendingRun } from './run-types.ts';
 
 /** The work that a user asked for. It outlives its run while repair runs complete it. */
 interface Order {
@@ -81,11 +81,17 @@ function takeOrder(run: PendingRun, appId: string, marker: ReadyMarker): Order {
   ordersInRepair.delete(appId);
   if (continued) return continued;
   const { runId, agentId, source, message, op } = run;
-  const isFromUser = source === 'chat';
-  const text = isFromUser && typeof message === 'string' ? message : op;
+  const text = source === 'chat' && typeof message === 'string' ? message : op;
   const request = parseSelectedElementUpdateMessage(text).userRequest;
   const change = (isText(marker.summary) ? marker.summary : request).slice(0, 200);
-  return { appId, runId, agentId, isFromUser, previous: findInstalledApp(appId), change };
+  return {
+    appId,
+    runId,
+    agentId,
+    isFromUser: isFromUser(run),
+    previous: findInstalledApp(appId),
+    change,
+  };
 }
 
 async function install(

@@ -8,11 +8,14 @@ import type { HealthChangeEvent } from '../../contracts/log-events.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { mayLeaveSession, useLeaveConfirmation } from '../desktop-shell/sessions/change-session.ts';
 import { startEngine } from '../model-config/engine-start.ts';
+import type { KivoAppEntry } from '../store/apps/app-entry.ts';
+import { useAppStore } from '../store/apps/app-store.ts';
 import { setBeingCreated } from '../store/authoring/creations.ts';
 import { bumpConfigVersion, useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useBuildProgress } from '../store/build-progress.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
+import { sendActionResponse } from './action-response.ts';
 import type { PersistedRuns } from './persisted-runs.ts';
 import { runs, sendAbort, stopRun } from './run-dispatch.ts';
 import { CHAT_RUN_STALL_MS } from './run-timers.ts';
@@ -421,6 +424,35 @@ test('a repair that must wait for an answer holds up no other run', async () => 
   );
   await vi.waitFor(() => expect(requests[1]?.message).toBe('Later'));
   expect(texts(edit).filter((text) => text.includes('WARNING'))).toHaveLength(1);
+});
+
+test('an app that follows an approved plan shows its progress, and opens when it is done', async () => {
+  const api = desktopAPI() as DesktopApi;
+  Object.assign(api, {
+    appDeliveryCheck: async () => ({ ok: true, contentHash: '', violations: [] }),
+  });
+  const app = {
+    app_id: 'app.p',
+    package: { html: '', manifest: { name: 'Tips' } },
+  } as unknown as KivoAppEntry;
+  const store = useAppStore.getState();
+  let isWritten = false;
+  useAppStore.setState({
+    refreshAppFromDisk: async () => (isWritten = true),
+    getApp: () => (isWritten ? app : undefined),
+  });
+  onTestFinished(() => {
+    Reflect.deleteProperty(api, 'appDeliveryCheck');
+    useAppStore.setState(store);
+    useUIStore.setState({ selectedKivoId: null });
+  });
+  sendActionResponse({ planId: 'p1', decision: 'approve' });
+  await vi.waitFor(() => expect(requests).toHaveLength(1));
+  const work = { type: 'delta', text: '<!--KIVO_APP_READY:{"appId":"app.p","op":"create"}-->' };
+  emit(requests[0], work);
+  await vi.waitFor(() => expect(useBuildProgress.getState().sessions.kivoagent).toBeTruthy());
+  emit(requests[0], ended('Done'));
+  await vi.waitFor(() => expect(useUIStore.getState().selectedKivoId).toBe('app.p'));
 });
 
 test('a new app whose repair cannot start is given up', async () => {

@@ -13,7 +13,7 @@ import type { ReadyMarker } from './delivery/apply-patch.ts';
 import { displayNameOf, findInstalledApp } from './delivery/build-tracking.ts';
 import { claimsFinishedApp } from './delivery/completion-claim.ts';
 import { runs } from './run-dispatch.ts';
-import { type CurrentRun, isBuildRun, type PendingRun } from './run-types.ts';
+import { type CurrentRun, isBuildRun, isFromUser, type PendingRun } from './run-types.ts';
 
 /** Apps that a run wrote before it stopped to ask a question. A later run delivers them. */
 const postponedApps = new Set<string>();
@@ -41,7 +41,7 @@ export async function endBuild(
     const wasPostponed = postponedApps.delete(appId);
     if (marker && !wasPostponed && announcesNoChange(run, appId, marker)) continue;
     // A message in the main chat concerns whichever apps its run delivers.
-    if (run.source === 'chat' && appId !== run.appId) runs.feedback.resetRounds(appId);
+    if (isFromUser(run) && appId !== run.appId) runs.feedback.resetRounds(appId);
     await handleKivoAgentAppReady(run, appId, marker ?? {});
     hasDelivered = true;
   }
@@ -50,7 +50,7 @@ export async function endBuild(
 
 /** Only in the chat: a repair's marker also reports its outcome, so it is always taken. */
 function announcesNoChange(run: CurrentRun, appId: string, marker: ReadyMarker): boolean {
-  if (run.source !== 'chat' || marker.editPatch) return false;
+  if (!isFromUser(run) || marker.editPatch) return false;
   return findInstalledApp(appId) !== undefined && !run.build.mayHaveChanged(appId);
 }
 

@@ -366,6 +366,7 @@ function toPendingRun({
   agentId,
   source,
   runContext,
+  isAnswer,
   isResume,
 }: RunRequest): PendingRun {
   return {
@@ -375,13 +376,15 @@ function toPendingRun({
     op: op ?? 'chat',
     agentId: agentId ?? resolveMessageBucket({ appId, provider: MAIN_CHAT_BUCKET }),
     source: source ?? 'system',
+    ...(isAnswer && { isAnswer }),
     ...(isResume && { isResume }),
     ...(runContext !== undefined && { runContext }),
   };
 }
 
-function withoutMessage({ runId, appId, op, agentId, source }: PendingRun): PendingRun {
-  return { runId, appId, op, agentId, source, message: '' };
+function withoutMessage(run: PendingRun): PendingRun {
+  const { runId, appId, op, agentId, source, isAnswer } = run;
+  return { runId, appId, op, agentId, source, ...(isAnswer && { isAnswer }), message: '' };
 }
 
 function requestRun(run: PendingRun) {

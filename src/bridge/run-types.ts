@@ -15,6 +15,8 @@ export interface RunRequest {
   runContext?: unknown;
   /** Set for answers to a paused run, which must not be blocked by the pause. */
   allowWhilePaused?: boolean;
+  /** The user's click on a card, such as the approval of a plan. */
+  isAnswer?: boolean;
   /** Continues an interrupted run, whose unfinished changes are then put back. */
   isResume?: boolean;
 }
@@ -26,6 +28,7 @@ export interface PendingRun {
   op: KivoAgentOp;
   agentId: string;
   source: RunSource;
+  isAnswer?: boolean;
   isResume?: boolean;
   runContext?: unknown;
 }
@@ -47,6 +50,10 @@ export interface CurrentRun extends PendingRun {
 
 /** Runs that build an app. The build progress supervises them instead of the stall watchdog. */
 export const isBuildRun = ({ op }: Pick<PendingRun, 'op'>) => op === 'create' || op === 'update';
+
+/** Whether the user waits for what the run makes. */
+export const isFromUser = ({ source, isAnswer }: Pick<PendingRun, 'source' | 'isAnswer'>) =>
+  source === 'chat' || isAnswer === true;
 
 export const newRunId = () =>
   `${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;

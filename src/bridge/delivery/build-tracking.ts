@@ -17,7 +17,7 @@ import { isInProgress, isWaiting } from '../../store/build-session.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { extractToolDetail } from '../event-text.ts';
 import type { FoundMarker } from '../marker-reader.ts';
-import type { PendingRun } from '../run-types.ts';
+import { isFromUser, type PendingRun } from '../run-types.ts';
 import type { ReadyMarker } from './apply-patch.ts';
 
 const WRITING_TOOLS = ['write_file', 'edit_file', 'delete_file'];
@@ -171,7 +171,7 @@ export class BuildTracking {
     if (appId === MAIN_CHAT_APP_ID || !/^\w[\w.-]*$/.test(appId)) return false;
     this.#appIds.add(appId);
     const shown = progress().sessions.kivoagent;
-    if (this.#run.source === 'chat' && !(shown && isInProgress(shown))) {
+    if (isFromUser(this.#run) && !(shown && isInProgress(shown))) {
       openBuildSession(appId, this.#run.agentId, findInstalledApp(appId) ? 'update' : 'create');
     }
     return true;
