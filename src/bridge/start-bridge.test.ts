@@ -11,6 +11,13 @@ test('a start keeps the files of messages that still have to be sent', async () 
   ];
   const stored: Record<string, unknown> = {
     'kivostrell-chat-messages': { 'edit:app.a:kivoagent-1': chat },
+    'kivo-sdk-active-create-session-v1': {
+      appId: 'app.b',
+      prompt: 'Like this',
+      attachments: [{ path: '/sketch', name: 'sketch' }],
+      startedAt: Date.now(),
+      updatedAt: Date.now(),
+    },
     'kivoagent-work': { queue: [{ message: 'Read /queued', agentId: 'kivoagent-1' }], state: {} },
   };
   vi.stubGlobal('localStorage', {
@@ -24,5 +31,7 @@ test('a start keeps the files of messages that still have to be sent', async () 
   vi.stubGlobal('__KIVOSTRELL_MAIN_CHAT_INLINE__', true);
   const { restoreChats } = await import('./start-bridge.ts');
   restoreChats();
-  expect(kivoagentRemoveOldUploads).toHaveBeenCalledExactlyOnceWith('/waiting\nRead /queued');
+  expect(kivoagentRemoveOldUploads).toHaveBeenCalledExactlyOnceWith(
+    '/waiting\n/sketch\nRead /queued',
+  );
 });

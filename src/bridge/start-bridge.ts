@@ -1,5 +1,6 @@
 // Connects the page to the engine. Its subscriptions last as long as the page.
 import { desktopAPI } from '../desktop-api.ts';
+import { listPromptAttachments } from '../store/authoring/create-session.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { initAppHealthListener } from './app-health-listener.ts';
 import { filesSinceLastText } from './attachments.ts';
@@ -32,12 +33,13 @@ export function restoreChats(): void {
 /** Here rather than in the main process: only the chats know which files still have to be sent. */
 function removeOldUploads(queue: readonly PendingRun[] = []): void {
   const { messagesByAgent } = useChatStore.getState();
-  const files = Object.values(messagesByAgent).flatMap(filesSinceLastText);
+  const inChats = Object.values(messagesByAgent).flatMap(filesSinceLastText);
   const texts = queue.flatMap(({ message }) =>
     typeof message === 'string'
       ? message
       : message.flatMap((block) => (block.type === 'text' ? block.text : [])),
   );
-  const waiting = [...files.map(({ path }) => path), ...texts].join('\n');
+  const paths = [...inChats, ...listPromptAttachments()].map(({ path }) => path);
+  const waiting = [...paths, ...texts].join('\n');
   desktopAPI()?.kivoagentRemoveOldUploads?.(waiting).catch(console.warn);
 }
