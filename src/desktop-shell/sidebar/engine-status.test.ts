@@ -19,6 +19,7 @@ test('the most important state of the engine is the one shown', () => {
     [{ connectionState: 'degraded' }, 'Online', 'm'],
     [{ sending: true }, 'Working', 'In progress'],
     [{ runPhase: 'awaiting-confirmation' }, 'Working', 'awaiting confirmation'],
+    [{ sending: true, runPhase: 'done' }, 'Working', 'In progress'],
     [{ engineStatus: 'error', sending: true }, 'Offline', 'Open config or check connection'],
     [{ connectionState: 'offline', errorMessage: 'No route' }, 'Offline', 'No route'],
     [{ connectionState: 'reconnecting' }, 'Connecting', 'Starting engine'],

@@ -43,7 +43,9 @@ export function statusMeta(state: EngineState, model: string, t: Translate): Sta
     };
   }
   if (state.sending || state.cancelling || runPhase) {
-    const sublabel = runPhase?.replace('-', ' ') ?? t('bridge.engineInProgress');
+    // After the agent's own work, the apps that it has written are still being tested.
+    const phase = runPhase === 'done' ? undefined : runPhase?.replace('-', ' ');
+    const sublabel = phase ?? t('bridge.engineInProgress');
     return { dot: 'running', label: t('bridge.engineWorking'), sublabel };
   }
   return { dot: 'done', label: t('bridge.engineOnline'), sublabel: model };
