@@ -5,7 +5,8 @@ import { basename, join } from 'node:path';
 import type { ChatMessage, SessionRecord } from '@kivostrell/agent-sdk/host';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import { getKivoAgentEngine } from '../engine-bridge/engine-bridge.ts';
-import { getAppAgentDir } from '../engine-bridge/engine-folders.ts';
+import { getAppAgentDir, getKivoAgentSessionDir } from '../engine-bridge/engine-folders.ts';
+import { getKivoAgentModule } from '../engine-bridge/engine-module.ts';
 
 const fileOf = ({ appId, name }: SessionRecord) => join(getAppAgentDir(appId), `${name}.json`);
 
@@ -31,11 +32,13 @@ export function saveTranscript(session: SessionRecord, messages: readonly ChatMe
 export async function removeTranscripts(appId: string): Promise<void> {
   const folder = getAppAgentDir(appId);
   const files = await readdir(folder).catch(() => []);
-  for (const file of files.filter((name) => name.endsWith('.json'))) {
+  const names = files.filter((name) => name.endsWith('.json'));
+  const engine = getKivoAgentEngine();
+  const { deleteStoredSession } = names.length > 0 && !engine ? await getKivoAgentModule() : {};
+  for (const sessionId of names.map((name) => basename(name, '.json'))) {
     // The engine has no session for a run that never started.
-    await getKivoAgentEngine()
-      ?.deleteSession(appId, basename(file, '.json'))
-      .catch(() => {});
+    if (engine) await engine.deleteSession(appId, sessionId).catch(() => {});
+    else deleteStoredSession?.(getKivoAgentSessionDir(), appId, sessionId);
   }
   await rm(folder, { recursive: true, force: true });
 }

@@ -1,6 +1,7 @@
+import { existsSync } from 'node:fs';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isText } from '../../contracts/records.ts';
-import { isSafeId } from '../app-home/app-paths.ts';
+import { getAppContainerDir, getAppsRoot, isSafeId } from '../app-home/app-paths.ts';
 import type { Disposer } from '../core/shutdown.ts';
 import { handle, handleOrReject, receive } from '../ipc/registry.ts';
 import { closeAppIndex, loadAllAppIndex } from './index-database.ts';
@@ -8,6 +9,7 @@ import { registerLocalVariant } from './lineage.ts';
 import { broadcastRegistryEvent, initShadowRegistryIPC } from './registry-channels.ts';
 import { scanAppsIndex } from './scanner.ts';
 import { subscribe, upsertShadowEntry } from './shadow-registry.ts';
+import { getDeletedAppTombstone } from './tombstones.ts';
 
 export { removeAppIndex } from './index-database.ts';
 export { removeShadowEntry } from './shadow-registry.ts';
@@ -52,6 +54,12 @@ async function refreshAppFromDisk(appId: string) {
   const entry =
     apps.find((app) => app.appId === appId) ??
     apps.find((app) => app.package.manifest.id === appId);
-  if (!entry) throw new Error('not found');
+  if (!entry) throw new Error(wasDeleted(appId) ? 'DELETED: by the user' : 'not found');
   return { ok: true, entry } as const;
+}
+
+/** A missing apps root says nothing about its apps: the disk may not be there. */
+function wasDeleted(appId: string): boolean {
+  const isThere = existsSync(getAppContainerDir(appId)) || !existsSync(getAppsRoot());
+  return !isThere && getDeletedAppTombstone(appId) !== null;
 }

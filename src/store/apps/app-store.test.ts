@@ -21,8 +21,10 @@ function fakeMainProcess() {
       async (appId: string): Promise<object> => ({ ok: disk.delete(appId) || true }),
     ),
     kivoagentReadAppFile: vi.fn(async (): Promise<string | null> => null),
-    kivoagentRefreshAppFromDisk: async (appId: string) =>
-      disk.has(appId) ? { ok: true, entry: disk.get(appId) } : { ok: false, error: 'not found' },
+    kivoagentRefreshAppFromDisk: vi.fn(
+      async (appId: string): Promise<object> =>
+        disk.has(appId) ? { ok: true, entry: disk.get(appId) } : { ok: false, error: 'not found' },
+    ),
     appViewOpenInNewWindow: vi.fn(async () => ({ ok: false, error: 'NOT_FOUND' })),
   };
 }
@@ -88,6 +90,17 @@ test('a failed scan keeps the list, and a slow one keeps an app that arrived mea
   main.appsIndexList.mockRejectedValueOnce(new Error('EIO'));
   const { state, ids, notify } = await start();
   expect(state().getApp(NOTES)?.status).toBe('active');
+
+  // The page has lost the deletion of the only app in a crash.
+  const listed = [...storage];
+  disk.delete(NOTES);
+  main.kivoagentRefreshAppFromDisk.mockResolvedValueOnce({
+    ok: false,
+    error: 'DELETED: by the user',
+  });
+  expect((await start()).ids()).toEqual([]);
+  for (const [key, value] of listed) storage.set(key, value);
+  install(NOTES);
 
   // The scan leaves out an app whose files it cannot read at that moment.
   install(TIMER);

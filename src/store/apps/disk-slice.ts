@@ -82,7 +82,7 @@ export const createDiskSlice: StateCreator<AppStoreState, [], [], DiskSlice> = (
       const finding = findings.get(app);
       if (!finding) return app;
       const appId = appIdOf(app);
-      if (isScanTrusted && !(finding.hasManifest && finding.corruption)) {
+      if (finding.isDeleted || (isScanTrusted && !(finding.hasManifest && finding.corruption))) {
         // Its transcript would bring it back as a draft. Any install is newer than this tombstone.
         if (hasSdkDraftRecoveryState(appId)) tombstones.set(appId, new Date(0).toISOString());
         return undefined;
@@ -172,12 +172,21 @@ function withDiskData(app: KivoAppEntry, onDisk: KivoAppEntry): KivoAppEntry {
 
 async function inspect(
   appId: string,
-): Promise<{ hasManifest: boolean; corruption?: CorruptionReason }> {
+): Promise<{ hasManifest: boolean; corruption?: CorruptionReason; isDeleted?: boolean }> {
   const manifest =
     (await readAppFile(appId, 'manifest.json')) ?? (await readAppFile(appId, 'kivo.json'));
   const hasManifest = manifest !== undefined;
   if (hasManifest && !isRecord(parseJson(manifest))) {
     return { hasManifest, corruption: 'manifest-unreadable' };
   }
-  return (await loadAppHtml(appId)) ? { hasManifest } : { hasManifest, corruption: 'page-missing' };
+  if (await loadAppHtml(appId)) return { hasManifest };
+  return { hasManifest, corruption: 'page-missing', isDeleted: await wasDeleted(appId) };
+}
+
+/** After a crash, this page may have lost the deletion. */
+async function wasDeleted(appId: string): Promise<boolean> {
+  const reply = await desktopAPI()
+    ?.kivoagentRefreshAppFromDisk?.(appId)
+    .catch(() => undefined);
+  return reply?.ok === false && /^DELETED/.test(reply.error);
 }

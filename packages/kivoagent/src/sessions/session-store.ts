@@ -225,6 +225,12 @@ export class SessionStore {
   }
 }
 
+/** For a host whose engine is not running. Does nothing for an unknown session. */
+export function deleteStoredSession(dir: string, appId: string, sessionId: string): void {
+  const sessions = new SessionStore(dir);
+  if (sessions.has(appId, sessionId)) sessions.delete(appId, sessionId);
+}
+
 /** If this session was active, activates the most recently used one instead. */
 function leave(list: SessionList, sessionId: string) {
   if (list.activeSessionId !== sessionId) return;
