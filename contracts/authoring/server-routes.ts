@@ -5,8 +5,12 @@ import type { AuthoringRunRecord } from './run-record.ts';
 export const SERVER_NAME = 'desktop-sdk-iframe';
 /** The chat page and `/api/` answer only under this host name. */
 export const API_HOSTNAME = '127.0.0.1';
-/** The shell page's origin as the browser reports it. No other page may call or frame the server. */
-export const SHELL_ORIGIN = 'https://desktop.kivoshell.invalid';
+export const SHELL_ORIGIN = 'https://desktop.kivoshell.localhost';
+/**
+ * The shell page's origin as the browser reports it; the second one in older browser profiles. No
+ * other page may call or frame the server.
+ */
+export const SHELL_ORIGINS: readonly string[] = [SHELL_ORIGIN, 'https://desktop.kivoshell.invalid'];
 
 /** `own` is our coding agent, which calls the provider directly. */
 export type AgentKind = 'own' | 'outside';

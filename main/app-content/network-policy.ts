@@ -7,6 +7,7 @@ import {
   isSwitchedOff,
   networkCapabilities,
 } from '../app-access/allowed-capabilities.ts';
+import { OWN_ADDRESS_PATTERNS } from './schemes.ts';
 import { readServedManifest } from './served-folder.ts';
 
 const fetchDirectives = ['connect-src', 'img-src', 'media-src', 'font-src'];
@@ -60,9 +61,7 @@ export function buildNetworkHeaders({ isOff, isLocalOff, capabilities }: Network
 }
 
 const toPatterns = (sources: readonly string[]) =>
-  ['kivostrell://*', 'wss://*.kivostrell.invalid', ...sources]
-    .map((source) => `"${source}"`)
-    .join(' ');
+  [...OWN_ADDRESS_PATTERNS, ...sources].map((source) => `"${source}"`).join(' ');
 
 /** For an app without network: keeps its links from leading to an error page. */
 export const stayOnPageScript = `<script>navigation.addEventListener('navigate', (event) => {

@@ -1,6 +1,7 @@
 // The permissions and addresses that a temporary host's pages may use. A policy is immutable.
 import type { Session } from '@kivostrell/desktop-runtime/interface';
 import { isText } from '../../contracts/records.ts';
+import { OWN_ADDRESS_PATTERNS } from '../app-content/schemes.ts';
 
 interface SandboxPolicyConfig {
   permissionAllowlist: Set<string>;
@@ -93,9 +94,7 @@ export class SandboxPolicy {
     const outside = [...origins, ...urlPrefixes].flatMap(
       (address) => URL.parse(address)?.origin ?? [],
     );
-    const patterns = ['kivostrell://*', 'wss://*.kivostrell.invalid', ...outside].map(
-      (one) => `"${one}"`,
-    );
+    const patterns = [...OWN_ADDRESS_PATTERNS, ...outside].map((one) => `"${one}"`);
     return [
       [
         'content-security-policy',

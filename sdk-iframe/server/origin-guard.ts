@@ -6,7 +6,7 @@ import {
   PREVIEW_LIBRARIES_PATH,
   previewHostname,
 } from '../../contracts/authoring/preview-address.ts';
-import { API_HOSTNAME, SHELL_ORIGIN } from '../../contracts/authoring/server-routes.ts';
+import { API_HOSTNAME, SHELL_ORIGINS } from '../../contracts/authoring/server-routes.ts';
 import type { ServerContext } from './context.ts';
 
 export function guardOrigins(context: Pick<ServerContext, 'port'>): MiddlewareHandler {
@@ -15,7 +15,7 @@ export function guardOrigins(context: Pick<ServerContext, 'port'>): MiddlewareHa
     const apiHost = `${API_HOSTNAME}:${context.port}`;
     const { host = '', origin } = c.req.header();
     const ownHost = isPreview ? `${previewHostOf(c.req.path, host)}:${context.port}` : apiHost;
-    const isAllowedOrigin = [undefined, SHELL_ORIGIN, `http://${host}`].includes(origin);
+    const isAllowedOrigin = [undefined, ...SHELL_ORIGINS, `http://${host}`].includes(origin);
     if (!isAllowedOrigin || (host !== ownHost && host !== apiHost)) {
       return c.json({ error: 'forbidden host or origin' }, 403);
     }
@@ -36,7 +36,7 @@ export function guardOrigins(context: Pick<ServerContext, 'port'>): MiddlewareHa
     c.header('Vary', 'Origin');
     c.header('X-Content-Type-Options', 'nosniff');
     // An app may frame its own pages.
-    const ancestors = isPreview ? `'self' ${SHELL_ORIGIN}` : SHELL_ORIGIN;
+    const ancestors = [...(isPreview ? ["'self'"] : []), ...SHELL_ORIGINS].join(' ');
     c.header('Content-Security-Policy', `frame-ancestors ${ancestors}`, { append: true });
     // Another app could otherwise run a preview's scripts.
     if (isPreview) c.header('Cross-Origin-Resource-Policy', 'same-origin');

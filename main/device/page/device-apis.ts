@@ -7,7 +7,7 @@ type Untyped = any;
  */
 export function installDeviceApis(): void {
   // A web site that an app's view ends up on has no bridge.
-  if (!location.hostname.endsWith('.invalid')) return;
+  if (!/\.(invalid|(kivoshell|kivostrell|quarnstrell)\.localhost)$/.test(location.hostname)) return;
   const errorNames: Record<string, string> = {
     CAPABILITY_MISSING: 'SecurityError',
     USER_DENIED: 'SecurityError',

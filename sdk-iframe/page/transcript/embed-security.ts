@@ -1,12 +1,12 @@
 // The page's side of its channel to the shell: only the framing window can open it, and every later
 // message must come from that window and origin with the nonce that it chose.
-import { SHELL_ORIGIN } from '../../../contracts/authoring/server-routes.ts';
+import { SHELL_ORIGINS } from '../../../contracts/authoring/server-routes.ts';
 import { isRecord, isText } from '../../../contracts/records.ts';
 
 type Incoming = Pick<MessageEvent<unknown>, 'data' | 'origin' | 'source'>;
 
 const isAllowedOrigin = (origin: string) =>
-  origin === SHELL_ORIGIN ||
+  SHELL_ORIGINS.includes(origin) ||
   /^(null$|https?:\/\/(127\.0\.0\.1|localhost)(:\d+)?$|(file|app):\/\/)/.test(origin);
 
 export class EmbedChannel {
