@@ -9,7 +9,7 @@ import { ProgressBar } from '../../ProgressBar.tsx';
 import { type CardProps, parsePayload } from '../cards.ts';
 import { formatSize } from '../file-types.tsx';
 import { GateLabel } from '../gates/GateLabel.tsx';
-import { findRuntimeInstaller, installRuntime } from './install-runtime.ts';
+import { findRuntimeInstaller, installRuntime, useRuntimeInstalls } from './install-runtime.ts';
 
 const runtimeNames = { python: 'Python', node: 'Node.js' };
 const MANUAL_INSTALL_URLS = {
@@ -17,9 +17,9 @@ const MANUAL_INSTALL_URLS = {
   node: 'https://nodejs.org/en/download',
 };
 
-export default function RuntimeInstallCard({ data }: CardProps) {
+export default function RuntimeInstallCard({ data, messageId }: CardProps) {
   const t = useT();
-  const [progress, setProgress] = useState<RuntimeInstallProgress>();
+  const progress = useRuntimeInstalls((installs) => installs[messageId]);
   const [isSkipped, setSkipped] = useState(false);
   const language = parsePayload<{ language: unknown }>(data)?.language;
   if (language !== 'python' && language !== 'node') return null;
@@ -28,6 +28,8 @@ export default function RuntimeInstallCard({ data }: CardProps) {
   const installer = findRuntimeInstaller();
   const hasFailed = progress?.status === 'failed' || progress?.status === 'cancelled';
   const isInstalled = progress?.status === 'success';
+  const showProgress = (next: RuntimeInstallProgress) =>
+    useRuntimeInstalls.setState({ [messageId]: next });
   return (
     <div className="notice-card w-105 max-w-full items-stretch" data-tone="neutral">
       <p role="status" className="notice-title">
@@ -51,7 +53,7 @@ export default function RuntimeInstallCard({ data }: CardProps) {
             <Button
               tone="primary"
               size="sm"
-              onClick={() => void installRuntime(installer, language, setProgress)}
+              onClick={() => void installRuntime(installer, language, showProgress)}
             >
               {t(hasFailed ? 'runtimeInstall.retry' : 'runtimeInstall.automatic')}
             </Button>

@@ -1,3 +1,4 @@
+import { create } from 'zustand';
 import type {
   RuntimeInstallApi,
   RuntimeInstallProgress,
@@ -5,6 +6,9 @@ import type {
 } from '../../../../contracts/engine/runtime-install.ts';
 import { messageOf } from '../../../../contracts/message-of.ts';
 import { desktopAPI } from '../../../desktop-api.ts';
+
+/** By the card's message, since the list unmounts a card that scrolls out of sight. */
+export const useRuntimeInstalls = create<Record<string, RuntimeInstallProgress>>(() => ({}));
 
 export function findRuntimeInstaller(): RuntimeInstallApi | undefined {
   const api: object = desktopAPI() ?? {};
