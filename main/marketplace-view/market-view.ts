@@ -23,7 +23,9 @@ export class MarketView {
   readonly view: View;
   readonly page: Page;
   #isLoaded = false;
-  /** The browser's error page has replaced the marketplace's, for example after a reload. */
+  /** The HTTP status of the latest document. */
+  #status = 0;
+  /** An error page has replaced the marketplace's, for example after a reload. */
   #showsError = false;
   #reloadTimer: NodeJS.Timeout | undefined;
   readonly #readState: () => MarketplaceHostState;
@@ -38,8 +40,11 @@ export class MarketView {
     });
     this.view.setVisible(false);
     this.page = this.view.page;
+    this.page.on('response', ({ isOfTopFrame, resourceType, status }) => {
+      if (isOfTopFrame && resourceType === 'Document') this.#status = status;
+    });
     this.page.on('dom-ready', () => {
-      this.#showsError = false;
+      this.#showsError = this.#status >= 400;
       if (this.isLoaded) this.syncHostState();
     });
     this.page.on('load-failed', ({ isTopFrame, code }) => {
