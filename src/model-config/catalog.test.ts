@@ -1,4 +1,5 @@
-import type { CatalogV1 } from '@kivostrell/model-catalog/types';
+import { resolveEndpoint } from '@kivostrell/model-catalog/lookups';
+import type { CatalogV1, ProtocolKind } from '@kivostrell/model-catalog/types';
 import { expect, test, vi } from 'vitest';
 import type { CatalogUpdate } from '../../contracts/ipc/model-route.ts';
 import { shippedCatalog, shippedProvider } from '../../testing/shipped-catalog.ts';
@@ -55,6 +56,14 @@ test("models are listed in the protocol of the list's address, and a relay only 
   });
   expect(resolveModelListUrl(coding, `${ark}/x`, 'anthropic')).toBe(coding.modelsUrl);
   expect(resolveModelListUrl(coding, 'https://relay.test', 'anthropic')).toBeUndefined();
+});
+
+test('an endpoint says whether it speaks the protocol that was asked for', () => {
+  const deepseek = shippedProvider('deepseek');
+  const sourceOf = (protocol: ProtocolKind) =>
+    resolveEndpoint(deepseek, modelIds(deepseek)[0], protocol).source;
+  expect(sourceOf('anthropic')).toBe('provider');
+  expect(sourceOf('openai-responses')).toBe('provider-default');
 });
 
 test('the models of a provider without a list of its own come from the catalog', async () => {

@@ -95,15 +95,17 @@ export function resolveEndpoint(
   protocol?: ProtocolKind,
 ): ResolvedEndpoint {
   const model = modelId ? findModel(provider, modelId) : undefined;
-  for (const wanted of [protocol, model?.defaultProtocol]) {
-    const fits = (endpoint: Endpoint) => endpoint.protocol === wanted;
-    const [own, shared] = [model?.endpoints?.find(fits), provider.protocols.find(fits)];
-    if (own) return { ...own, source: 'model' };
-    if (shared) return { ...shared, source: 'provider' };
+  const asked = protocol ?? model?.defaultProtocol ?? '(unspecified)';
+  for (const tried of [protocol, model?.defaultProtocol]) {
+    const fits = (endpoint: Endpoint) => endpoint.protocol === tried;
+    const own = model?.endpoints?.find(fits);
+    const endpoint = own ?? provider.protocols.find(fits);
+    if (!endpoint) continue;
+    const source = own ? 'model' : 'provider';
+    return { ...endpoint, source: tried === asked ? source : 'provider-default' };
   }
   const endpoint = defaultEndpoint(provider);
   if (endpoint) return { ...endpoint, source: 'provider-default' };
-  const asked = protocol ?? model?.defaultProtocol ?? '(unspecified)';
   throw new EndpointResolutionError(
     `provider ${provider.id} has no resolvable endpoint for protocol=${asked} model=${modelId ?? '(none)'}`,
   );
