@@ -154,7 +154,8 @@ test("the agent's tool acts in the framed page that the user has left open, whic
   await desktop.call('appProbeRun', 'app.local.notes', { action: 'script', code });
   await openFromSidebar('Notes');
   await notes.locator('#list').getByText('By a script').waitFor();
-  expect(await notes.locator('#search').inputValue()).toBe('script');
+  // It returns with the page's load event, which on a busy machine comes after the list.
+  await expect.poll(() => notes.locator('#search').inputValue()).toBe('script');
 });
 
 test('a framed app acts only as itself, and reaches neither the shell nor another app', async () => {
