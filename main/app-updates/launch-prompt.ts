@@ -49,8 +49,9 @@ async function promptOnLaunch(parent: DesktopWindow | undefined, appId: string):
 /** Whether the app's source was asked. */
 async function recheck(appId: string): Promise<boolean> {
   const state = readCurrentUpdateState(getUserDataDir(), appId);
-  if (!state || Date.now() - Date.parse(state.last_checked_at ?? '') < RECHECK_AFTER_MS)
-    return false;
+  // After a wrong clock, the last check may lie ahead.
+  const sinceCheckMs = Math.abs(Date.now() - Date.parse(state?.last_checked_at ?? ''));
+  if (!state || sinceCheckMs < RECHECK_AFTER_MS) return false;
   const { checkAppForUpdate } = await import('./checker.ts');
   return (await checkAppForUpdate(getUserDataDir(), appId)) !== null;
 }

@@ -83,7 +83,9 @@ export class LeaseManager {
   /** The app's lease, unless it has expired. */
   inspect(appId: string, now = Date.now()): Lease | undefined {
     const lease = this.leases.get(sanitizeAppId(appId));
-    if (!lease || lease.expiresAt > now) return lease;
+    // After the clock was set back, the lease would last that much longer.
+    const leftMs = (lease?.expiresAt ?? 0) - now;
+    if (!lease || (leftMs > 0 && leftMs <= MAX_TTL_MS)) return lease;
     this.leases.delete(lease.appId);
     return undefined;
   }

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -51,8 +51,12 @@ test('newer catalogs of the service replace the shipped one, older or broken one
   published = publish({ data_version: 8 });
   expect(await create().refresh()).toEqual({ ok: true, status: 'fresh' });
   expect(getCatalog()?.data_version).toBe(7);
+  const [cache, nextYear] = [join(folder, 'model-catalog.json'), Date.now() / 1000 + 365 * 86_400];
+  utimesSync(cache, nextYear, nextYear);
+  expect(await create().refresh(), 'the clock was wrong').toEqual({ ok: true, status: 'updated' });
   expect(emitted).toEqual([
     ['bundle', 5],
     ['cloud', 7],
+    ['cloud', 8],
   ]);
 });

@@ -47,7 +47,9 @@ export class CatalogService {
   /** Fetches the catalog, at most once a day unless forced. */
   async refresh({ force = false } = {}): Promise<CatalogRefreshResult> {
     await this.#loaded;
-    if (!force && Date.now() - this.#askedAt < freshMs) return { ok: true, status: 'fresh' };
+    // The clock may have been wrong at that time, and the date lie ahead.
+    const isFresh = Math.abs(Date.now() - this.#askedAt) < freshMs;
+    if (!force && isFresh) return { ok: true, status: 'fresh' };
     this.#refreshing ??= this.#fetchCatalog().finally(() => {
       this.#refreshing = undefined;
     });

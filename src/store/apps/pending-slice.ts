@@ -83,7 +83,9 @@ export const createPendingSlice: StateCreator<PendingSlice> = (set, get) => {
 
     syncApps() {
       const isLive = ({ status, created_at }: PendingApp) =>
-        !isFinished(status) && !isFailed(status) && Date.now() - created_at <= PENDING_TIMEOUT_MS;
+        !isFinished(status) &&
+        !isFailed(status) &&
+        Math.abs(Date.now() - created_at) <= PENDING_TIMEOUT_MS;
       const { pendingApps } = get();
       if (!pendingApps.every(isLive)) set({ pendingApps: pendingApps.filter(isLive) });
     },
@@ -98,4 +100,6 @@ export function withoutPending(pendingApps: PendingApp[], appIds: string[]): Pen
 
 /** Whether a stored record still means something after a restart. */
 export const isRestorable = ({ status, created_at }: PendingApp): boolean =>
-  status !== 'stalled' && status !== 'configuring' && Date.now() - created_at < RESTORE_AGE_MS;
+  status !== 'stalled' &&
+  status !== 'configuring' &&
+  Math.abs(Date.now() - created_at) < RESTORE_AGE_MS;
