@@ -5,7 +5,7 @@ export const ENTRY = 'KivoStrell self-test';
 export const SECOND_ENTRY = 'Second test entry';
 export const RENAMED_ENTRY = 'Renamed test entry';
 export const OTHER_ENTRY = 'Further test entry';
-export const ENTRY_NUMBER = '73';
+const ENTRY_NUMBER = '73';
 const EXAMPLE_URL = 'https://example.com/kivostrell-self-test';
 
 const words = {

@@ -13,12 +13,7 @@ interface RemoteObject {
 interface Listener {
   type: string;
   scriptId: string;
-  handler?: { objectId?: string };
-}
-
-interface ButtonPaths {
-  /** From the button up to the window. */
-  [label: string]: EventTarget[];
+  handler?: RemoteObject;
 }
 
 const GROUP = 'kivostrell-test';
@@ -40,11 +35,11 @@ export async function findDeadButtons(page: TestedPage): Promise<Finding[]> {
   const dead = await Promise.all(
     paths.map(async ([label, path]) => {
       const targets = await readMembers(page, path);
-      const answers = targets.map(([name, { objectId }]) => {
-        const isShared = /^(?:window|document|html|body)$/.test(name.replace(/^\d+ /, ''));
-        const key = isShared ? name.replace(/^\d+ /, '') : '';
-        const answer = known.get(key) ?? hasHandler(page, objectId, isShared);
-        if (isShared) known.set(key, answer);
+      const answers = targets.map(([numberedName, target]) => {
+        const name = numberedName.replace(/^\d+ /, '');
+        const isShared = name !== 'node';
+        const answer = known.get(name) ?? hasHandler(page, target, isShared);
+        if (isShared) known.set(name, answer);
         return answer;
       });
       return (await Promise.all(answers)).includes(true) ? [] : [label.replace(/^\d+ /, '')];
@@ -61,11 +56,7 @@ export async function takesStrokes(page: TestedPage): Promise<boolean> {
     expression: "document.querySelector('canvas')",
     objectGroup: GROUP,
   });
-  if (!result.objectId) return false;
-  const { listeners } = await page.send<{ listeners: Listener[] }>(
-    'DOMDebugger.getEventListeners',
-    { objectId: result.objectId },
-  );
+  const listeners = await listListeners(page, result);
   const isHeard = (pattern: RegExp) =>
     listeners.some(({ type, scriptId }) => pattern.test(type) && page.thrown.isOwn(scriptId));
   return isHeard(/^(?:pointer|mouse|touch)(?:down|start)$/) && isHeard(/move$/);
@@ -83,12 +74,9 @@ export async function isHeard(page: TestedPage, { id }: Pick<Control, 'id'>): Pr
     objectGroup: GROUP,
   });
   const path = await readMembers(page, result);
-  const answers = path.map(async ([, { objectId }]) => {
-    if (!objectId) return false;
-    const reply = await page.send<{ listeners: Listener[] }>('DOMDebugger.getEventListeners', {
-      objectId,
-    });
-    return reply.listeners.some(
+  const answers = path.map(async ([, target]) => {
+    const listeners = await listListeners(page, target);
+    return listeners.some(
       ({ type, scriptId }) =>
         /^(?:input|change|key|search|submit)/.test(type) && page.thrown.scripts.get(scriptId)?.url,
     );
@@ -96,17 +84,22 @@ export async function isHeard(page: TestedPage, { id }: Pick<Control, 'id'>): Pr
   return (await Promise.all(answers)).includes(true);
 }
 
-/** A handler of the whole page that takes no event cannot tell which button was pressed. */
-async function hasHandler(
-  page: TestedPage,
-  objectId: string | undefined,
-  isShared: boolean,
-): Promise<boolean> {
-  if (!objectId) return false;
+async function listListeners(page: TestedPage, { objectId }: RemoteObject): Promise<Listener[]> {
+  if (!objectId) return [];
   const reply = await page.send<{ listeners: Listener[] }>('DOMDebugger.getEventListeners', {
     objectId,
   });
-  const fromApp = reply.listeners.filter(
+  return reply.listeners;
+}
+
+/** A handler of the whole page that takes no event cannot tell which button was pressed. */
+async function hasHandler(
+  page: TestedPage,
+  target: RemoteObject,
+  isShared: boolean,
+): Promise<boolean> {
+  const listeners = await listListeners(page, target);
+  const fromApp = listeners.filter(
     ({ type, scriptId }) => press.test(type) && page.thrown.scripts.get(scriptId)?.url,
   );
   if (!isShared) return fromApp.length > 0;
@@ -141,8 +134,11 @@ async function readMembers(
   );
 }
 
-/** Each visible button that works only by a listener, with all that its clicks reach. */
-function listButtonPaths(): ButtonPaths {
+/**
+ * Each visible button that works only by a listener, with all that its clicks reach, from the button up
+ * to the window. The names are numbered, so that equal ones stay apart.
+ */
+function listButtonPaths(): Record<string, Record<string, EventTarget>> {
   const paths: Record<string, Record<string, EventTarget>> = {};
   const hasOwnAction = (button: HTMLButtonElement) =>
     (button.form && button.type !== 'button') ||
@@ -173,7 +169,7 @@ function listButtonPaths(): ButtonPaths {
     paths[`${Object.keys(paths).length} ${label.slice(0, 60)}`] = isInReact ? {} : path;
     if (Object.keys(paths).length === 30) break;
   }
-  return paths as unknown as ButtonPaths;
+  return paths;
 }
 
 export async function findIllegibleTexts(page: TestedPage): Promise<Finding[]> {
@@ -260,7 +256,7 @@ export async function findOverflow(page: TestedPage): Promise<Finding[]> {
 function findWidest(width: number): string | null {
   const root = document.scrollingElement ?? document.documentElement;
   if (innerWidth > width + 1) return null;
-  const [before] = [root.scrollLeft];
+  const before = root.scrollLeft;
   root.scrollLeft = 1_000;
   const moved = root.scrollLeft;
   root.scrollLeft = before;

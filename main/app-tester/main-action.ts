@@ -78,7 +78,7 @@ export async function draw(run: TestRun): Promise<boolean> {
   await page.do('sleep', 50);
   // A game moves by itself.
   const isStill = (await page.look()).canvases.join() === before.canvases.join();
-  await page.do('draw', 0);
+  await page.do('draw');
   await page.rest();
   const after = await page.look();
   run.note('draw on the canvas', after);

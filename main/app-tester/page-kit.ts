@@ -43,7 +43,6 @@ export interface PageLook {
 }
 
 export interface Item {
-  text: string;
   /** Its look: classes, ticks and struck-out text. */
   state: string;
   controls: Control[];
@@ -217,15 +216,14 @@ export function installPageKit(name: string, maxTimerMs: number) {
         return `${one.className} ${checked} ${one.ariaChecked ?? ''} ${textDecorationLine}`;
       };
       return {
-        text: readText(element),
         state: [readText(element), ...parts.map(stateOf)].join('|'),
         controls: parts.filter((one) => one.matches(controlSelector) && !isOff(one)).map(describe),
       };
     },
 
-    /** Drags across the canvas with this place in the document, like a stroke of a pen. */
-    async draw(index: number): Promise<void> {
-      const canvas = [...document.querySelectorAll('canvas')].filter(isShown)[index];
+    /** Drags across the first canvas, like a stroke of a pen. */
+    async draw(): Promise<void> {
+      const canvas = [...document.querySelectorAll('canvas')].find(isShown);
       if (!canvas) return;
       canvas.scrollIntoView({ block: 'center', behavior: 'instant' });
       const { left, top, width, height } = canvas.getBoundingClientRect();
@@ -328,11 +326,7 @@ export function installPageKit(name: string, maxTimerMs: number) {
   }
 
   function isBehind(element: Element, dialog: Element): boolean {
-    return dialog.matches(':modal, [aria-modal=true]') || !hits(element);
-  }
-
-  function hits(element: Element): boolean {
-    return coverOf(element) === '';
+    return dialog.matches(':modal, [aria-modal=true]') || coverOf(element) !== '';
   }
 
   function coverOf(element: Element): string {

@@ -4,7 +4,14 @@ import type { Finding, SelfTestReport } from '../../contracts/self-test/report.t
 import { resolveServedFolder } from '../app-content/served-folder.ts';
 import type { RuntimePage } from '../app-views/runtime-page.ts';
 import { changeEntries, changeShownEntries } from './change-entries.ts';
-import { ENTRY, findForm, OTHER_ENTRY, SECOND_ENTRY, says } from './choose-controls.ts';
+import {
+  ENTRY,
+  findForm,
+  OTHER_ENTRY,
+  RENAMED_ENTRY,
+  SECOND_ENTRY,
+  says,
+} from './choose-controls.ts';
 import { findCodingErrors } from './coding-errors.ts';
 import { checkWhetherRefused, type Entry, enter } from './enter.ts';
 import { findDeadButtons, findIllegibleTexts, findOverflow } from './inspect-page.ts';
@@ -149,10 +156,11 @@ async function expectSetting(run: TestRun, { name, field }: Entry): Promise<void
 
 async function chooseNext(run: TestRun, tried: Set<string>): Promise<Control | undefined> {
   const buttons = (await run.listButtons()).filter(({ label }) => !tried.has(label));
-  const isWanted = (['open', 'begin', 'action'] as const).map(
-    (kind) => (one: Control) => says(kind, one),
-  );
-  return isWanted.map((test) => buttons.find(test)).find(Boolean) ?? buttons[0];
+  for (const kind of ['open', 'begin', 'action'] as const) {
+    const wanted = buttons.find((one) => says(kind, one));
+    if (wanted) return wanted;
+  }
+  return buttons[0];
 }
 
 async function followEntry(run: TestRun, entry: Entry): Promise<void> {
@@ -175,7 +183,7 @@ async function followEntry(run: TestRun, entry: Entry): Promise<void> {
     finding: { kind: 'not-kept', subject: name, place },
     async holds() {
       const atOnce = await run.page.look();
-      if (!(await run.shows(name, 'Renamed test'))) return !isShown;
+      if (!(await run.shows(name, RENAMED_ENTRY))) return !isShown;
       run.checks.add('kept');
       run.isElsewhere = !contains(atOnce.text, name);
       if (!isShown && !entry.wasThere && isTaken && contains(atOnce.text, name)) {
