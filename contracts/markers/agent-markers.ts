@@ -1,5 +1,5 @@
 import { isOneOf, isRecord, isText } from '../records.ts';
-import { findMarker, pickTexts, readMarkerPayload } from './grammar.ts';
+import { findMarkerJson, pickTexts, readMarkerPayload } from './grammar.ts';
 
 const APP_READY_OPERATIONS = ['adapt', 'create', 'update', 'comply', 'publish'] as const;
 const STEP_OPERATIONS = [...APP_READY_OPERATIONS, 'studio'] as const;
@@ -72,7 +72,8 @@ export function parseAppReadyMarker(text: string): AppReadyMarker | undefined {
 
 export function parseStepMarker(text: string): StepMarker | undefined {
   // Older agents still send the legacy name; the current name takes precedence at any position.
-  const name = findMarker(text, 'KIVO_STEP') ? 'KIVO_STEP' : 'KIVO_TASK_ACK';
+  const hasStep = findMarkerJson(text, 'KIVO_STEP') !== undefined;
+  const name = hasStep ? 'KIVO_STEP' : 'KIVO_TASK_ACK';
   const payload = readMarkerPayload(text, name);
   if (!isRecord(payload)) return undefined;
   const { appId, op, status } = payload;

@@ -1,5 +1,5 @@
 import { isRecord } from '../records.ts';
-import { findMarker, parseJson } from './grammar.ts';
+import { findMarkerJson, parseJson } from './grammar.ts';
 
 /** An app package as an agent delivers it in one JSON text. */
 export interface KivoAppPackage {
@@ -46,10 +46,10 @@ export function extractAppPackage(text: string): AppPackageExtraction {
 }
 
 function findPackageInMarker(text: string): AppPackageExtraction | undefined {
-  const marker = findMarker(text, 'KIVO_APP_PUSH');
-  if (!marker) return undefined;
+  const json = findMarkerJson(text, 'KIVO_APP_PUSH');
+  if (json === undefined) return undefined;
   return readCandidate(
-    marker.json,
+    json,
     'marker',
     'KIVO_APP_PUSH marker found but JSON is invalid or missing required fields',
   );

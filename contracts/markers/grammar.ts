@@ -1,22 +1,14 @@
 // A marker is an HTML comment in message text that carries one JSON payload:
 // <!--NAME:{"key":"value"}-->
 
-interface FoundMarker {
-  /** The raw payload, trimmed. */
-  json: string;
-  start: number;
-  /** The position just after the marker. */
-  end: number;
-}
-
-/** The first marker of this name. A payload that itself holds "-->" ends there. */
-export function findMarker(text: string, name: string, from = 0): FoundMarker | undefined {
+/** The trimmed payload of the first marker of this name. One that itself holds "-->" ends there. */
+export function findMarkerJson(text: string, name: string): string | undefined {
   const head = `<!--${name}:`;
-  const start = text.indexOf(head, from);
+  const start = text.indexOf(head);
   if (start < 0) return undefined;
   const close = text.indexOf('-->', start + head.length);
   if (close < 0) return undefined;
-  return { json: text.slice(start + head.length, close).trim(), start, end: close + 3 };
+  return text.slice(start + head.length, close).trim();
 }
 
 /**
@@ -24,8 +16,8 @@ export function findMarker(text: string, name: string, from = 0): FoundMarker | 
  * parsed records omit, such as `files` and `editPatch` of an app-ready marker.
  */
 export function readMarkerPayload(text: string, name: string): unknown {
-  const marker = findMarker(text, name);
-  return marker && parseJson(marker.json);
+  const json = findMarkerJson(text, name);
+  return json === undefined ? undefined : parseJson(json);
 }
 
 /** Undefined for invalid JSON, or for JSON so complex that parsing it would freeze the window. */

@@ -1,12 +1,12 @@
 /**
  * Inserts the host's elements before all of the page's own content, however the page is structured.
  */
-export function placeInHead(html: string, elements: string, language = 'en'): string {
+export function placeInHead(html: string, elements: string): string {
   const head = html.indexOf('<head>');
   if (head >= 0) return insertAt(html, head + '<head>'.length, elements);
   const root = /<html(?:\s[^>]*)?>/i.exec(html);
   if (root) return insertAt(html, root.index + root[0].length, `<head>${elements}</head>`);
-  return `<!DOCTYPE html><html lang="${language}"><head>${elements}</head><body>${html}</body></html>`;
+  return `<!DOCTYPE html><html lang="en"><head>${elements}</head><body>${html}</body></html>`;
 }
 
 function insertAt(text: string, position: number, added: string): string {

@@ -53,7 +53,7 @@ export const stableCopyTools: ToolRouter = {
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
-/** The run's instructions, plus those for the tool of an app's run. A chat's tool needs none. */
-export function instructionsFor(run: RunTarget, instructions = ''): string {
-  return worksOnFiles(run) && !isChat(run) ? appendReadMainFilePrompt(instructions) : instructions;
+/** The instructions for the tool of an app's run. A chat's tool needs none. */
+export function instructionsFor(run: RunTarget): string {
+  return worksOnFiles(run) && !isChat(run) ? appendReadMainFilePrompt('') : '';
 }
