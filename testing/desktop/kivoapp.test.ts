@@ -168,6 +168,12 @@ test("an authoring run delivers to the branch, and never overwrites somebody els
   expect(unfinishedWork(await asServer(prepareArguments('update', edit)))).toBeUndefined();
   expect(pageOf(ids.dir)).toContain('By the main chat');
   expect((await asServer(deliverArguments('update', edit))).stderr).toBe('');
+
+  // Stopped during its delivery, which the desktop completed all the same.
+  for (const dir of [ids.dir, `${editDir}`]) writePage(dir, 'Stopped');
+  const next = { ...ids, runId: 'edit-run-3' };
+  expect(unfinishedWork(await asServer(prepareArguments('update', next)))).toBeUndefined();
+  expect(pageOf(ids.dir)).toContain('Stopped');
 });
 
 test('a working page that misses the first time limit of the probe gets a second one', async () => {

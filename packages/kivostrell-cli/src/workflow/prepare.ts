@@ -12,6 +12,7 @@ import { CliError } from '../cli-error.ts';
 import { NO_DESKTOP_CODE, notInstalled } from '../desktop.ts';
 import { hasUnfinishedWork, readBaseline, writeBaseline } from './baseline.ts';
 import { describeContext, describeSource } from './context-files.ts';
+import { holdSameApp } from './file-hashes.ts';
 import type { WorkflowRun } from './run.ts';
 import {
   copyInstalledApp,
@@ -84,7 +85,8 @@ async function prepareEdit(run: WorkflowRun, keepsUnfinishedWork: boolean): Prom
   copyInstalledApp(editDir, run.dir, appId);
   // Last, so that a copy that broke off is repeated.
   await writeBaseline(run, contentHash);
-  if (!isUnfinished) return;
+  // A delivery that is stopped can still be installed, and nothing is undone then.
+  if (!isUnfinished || (replacedDir && holdSameApp(replacedDir, run.dir))) return;
   run.emit({ type: 'audit', kind: 'unfinished_work', action: 'replaced', replacedDir });
 }
 
