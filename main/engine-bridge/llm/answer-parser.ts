@@ -26,6 +26,11 @@ export class AnswerParser {
     return Math.max(this.#totalTokens, this.inputTokens + this.outputTokens);
   }
 
+  /** The stream ended without saying that the answer is complete. */
+  get isCut(): boolean {
+    return this.#streamed !== '' && this.#whole === '' && !this.#seen.has('finish');
+  }
+
   push(chunk: string): void {
     const frames = (this.#pending + chunk).split(/\r?\n\r?\n/);
     this.#pending = frames.pop() ?? '';
@@ -55,6 +60,7 @@ export class AnswerParser {
     for (const text of dataLines.length > 0 ? dataLines : [frame]) {
       const payload = parseObject(text);
       if (payload) this.#parsePayload(payload);
+      else if (text.trim() === '[DONE]') this.#seen.add('finish');
     }
   }
 
@@ -100,9 +106,8 @@ export class AnswerParser {
     if (Object.keys(choice).length > 0) this.#seen.add('choice');
     if (isText(delta.reasoning_content)) this.#seen.add('reasoning');
     if (/thinking/i.test(textOf(delta.type))) this.#seen.add('thinking');
-    if (choice.finish_reason || type === 'message_delta' || type === 'message_stop') {
-      this.#seen.add('finish');
-    }
+    const endsAnswer = /^(message_delta|message_stop|response\.(completed|incomplete|done))$/;
+    if (choice.finish_reason || endsAnswer.test(textOf(type))) this.#seen.add('finish');
     if (this.#shapes.size >= maxShapes) return;
     const keysOf = (fields: Fields) => Object.keys(fields).slice(0, 8).join();
     const parts = {

@@ -47,6 +47,10 @@ test('only transient failures are retried, and a failure is never passed off as 
     expect(await ask()).toMatchObject(error ? { error: expect.stringMatching(error) } : fine);
     expect(requests).toHaveLength(attempts);
   }
+  for (const protocol of ['anthropic', 'openai-chat', 'openai-responses']) {
+    const { ask } = await scriptModel([{ text: 'half', end: 'early' }, fine], protocol);
+    expect(await ask(), protocol).toMatchObject(fine);
+  }
   const stalled = await scriptModel([{ text: 'half', end: 'stall' }], 'anthropic', 200);
   expect(await stalled.ask()).toEqual({ ok: false, error: 'The model was silent for 0.2s' });
 });

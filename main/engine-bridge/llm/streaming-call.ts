@@ -120,6 +120,7 @@ async function attempt(request: StreamingLlmRequest, outer: AbortSignal, timing:
     }
     answer.end();
     if (answer.error || !answer.text) throw new Error(answer.error ?? answer.explainEmptyAnswer());
+    if (answer.isCut) throw new Error('network error: the answer of the model was cut off');
     status = 'success';
     return answer;
   } catch (error) {
