@@ -22,6 +22,8 @@ const grantSchema = z.object({
 });
 
 interface Reply {
+  /** How far the relay's clock is ahead of this computer's. */
+  clockLeadMs: number;
   ok: boolean;
   status: number;
   text: string;
@@ -109,8 +111,10 @@ export class ControlPlane {
         body: body && JSON.stringify(body),
         signal: AbortSignal.timeout(CALL_TIMEOUT_MS),
       });
+      const clockLeadMs = readClockLead(response.headers.get('date'));
       const text = await response.text();
-      return { ok: response.ok, status: response.status, text, body: parseObject(text) };
+      const { ok, status } = response;
+      return { clockLeadMs, ok, status, text, body: parseObject(text) };
     } catch (cause) {
       throw new Error(`share-host-runtime: the relay at ${origin} cannot be reached`, { cause });
     }
@@ -121,7 +125,14 @@ function readGrant(what: string, reply: Reply): ShortcodeGrant {
   if (!reply.ok) throw failure(what, reply);
   const { data } = grantSchema.safeParse(reply.body);
   if (!data) throw new Error(`share-host-runtime: malformed ${what} response`);
-  return data;
+  return { ...data, expiresAt: data.expiresAt - reply.clockLeadMs };
+}
+
+/** Without it, a share would end at once on a computer whose clock is a day ahead. */
+function readClockLead(date: string | null): number {
+  const leadMs = Date.parse(date ?? '') - Date.now();
+  // A smaller difference is the time that the reply took.
+  return Math.abs(leadMs) > CALL_TIMEOUT_MS ? leadMs : 0;
 }
 
 const readClosedCount = ({ body: { closedConnections } }: Reply) =>
