@@ -1,5 +1,6 @@
 // Receives the bot's messages by long poll, and turns the owner's into text for the agent.
 import { randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { sniffImageMime } from '@kivostrell/kivoagent/images';
 import { messageOf } from '../../contracts/message-of.ts';
 import { saveInboundFile } from '../im/inbound-files.ts';
@@ -21,6 +22,8 @@ export interface WechatInboundMessage {
   ctx: { accountId: string; chatId: string; contextToken?: string | undefined };
 }
 
+const MIN_POLL_INTERVAL_MS = 1000;
+
 interface Updates {
   msgs: WechatUpdateMessage[];
   get_updates_buf: string;
@@ -41,6 +44,7 @@ export async function pollLoop({ signal, getRuntime, onAnswered, onMessage }: Po
     const runtime = getRuntime();
     const options = { timeoutMs: LONG_POLL_TIMEOUT_MS + 5000, signal };
     const body = { get_updates_buf: buffer };
+    const askedAt = performance.now();
     const updates = await apiPostJson<Updates>(runtime, 'getupdates', body, options).catch(
       (error): Partial<Updates> => {
         if (isTimeout(error) || signal.aborted) return {};
@@ -57,6 +61,11 @@ export async function pollLoop({ signal, getRuntime, onAnswered, onMessage }: Po
     for (const raw of updates.msgs ?? []) {
       const message = await toInboundMessage(runtime, raw);
       if (message) onMessage(message);
+    }
+    // The service may answer without holding the poll, for example when it is overloaded.
+    const wasHeld = performance.now() - askedAt >= MIN_POLL_INTERVAL_MS;
+    if (!updates.msgs?.length && !wasHeld) {
+      await sleep(MIN_POLL_INTERVAL_MS, undefined, { signal }).catch(() => {});
     }
   }
 }

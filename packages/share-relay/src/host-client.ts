@@ -71,8 +71,12 @@ export class HostClient {
       socket.once('error', reject);
       socket.once('open', () => {
         new Tunnel(socket, onStream);
-        socket.once('close', () => this.#retry('the tunnel was closed'));
-        this.#retryMs = FIRST_RETRY_MS;
+        const openedAt = performance.now();
+        socket.once('close', () => {
+          // A relay that closes each new tunnel at once is asked ever less often.
+          if (performance.now() - openedAt > LAST_RETRY_MS) this.#retryMs = FIRST_RETRY_MS;
+          this.#retry('the tunnel was closed');
+        });
         onConnect();
         resolve();
       });
