@@ -47,7 +47,7 @@ let desktop: OpenDesktop;
 beforeAll(async () => {
   for (const server of [local, proxy]) await once(server.listen(0, '127.0.0.1'), 'listening');
   const address = `http://127.0.0.1:${portOf(proxy)}`;
-  const env = { http_proxy: address, https_proxy: address, no_proxy: '127.0.0.1,localhost' };
+  const env = { http_proxy: address, https_proxy: address, no_proxy: '127.0.0.1' };
   desktop = await openDesktop({ env });
 });
 

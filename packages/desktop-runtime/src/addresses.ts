@@ -1,12 +1,20 @@
 // Custom schemes are served by a local server under reserved host names. This file maps between the
 // two forms: `kivostrell://apps/ID/index.html` is
-// `https://LABEL-OF-ID.apps.kivostrell.invalid/ID/index.html`.
+// `https://LABEL-OF-ID.apps.kivostrell.localhost/ID/index.html`.
 import { createHash } from 'node:crypto';
 import type { Scheme } from './interface.ts';
 
-const TOP_NAME = 'invalid';
+/** Browsers send nothing below `localhost` to a proxy. Older profiles keep their former name. */
+export type TopName = 'localhost' | 'invalid';
 
-export const domainOf = (scheme: string) => `${scheme}.${TOP_NAME}`;
+let topName: TopName = 'localhost';
+
+/** The pages' storage is keyed by their host names, so these belong to the profile. */
+export function setTopName(name: TopName): void {
+  topName = name;
+}
+
+export const domainOf = (scheme: string) => `${scheme}.${topName}`;
 
 /** Other URLs are returned unchanged. */
 export function toWebAddress(address: string, schemes: readonly Scheme[]): string {

@@ -1,9 +1,9 @@
 // The minimum needed to start the browser, so that the program can call this first and load its
 // other modules while the browser starts.
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { domainOf } from './addresses.ts';
+import { domainOf, setTopName } from './addresses.ts';
 import { BrowserProcess } from './browser/browser-process.ts';
 import { findBrowser } from './browser/find-browser.ts';
 import { browserFlags } from './browser/flags.ts';
@@ -31,6 +31,7 @@ export class Launch {
   #release: (() => void) | undefined;
   #menuFolder: string | undefined;
   #isDark = false;
+  #hasFormerNames = false;
 
   constructor(options: LaunchOptions) {
     this.options = options;
@@ -54,7 +55,16 @@ export class Launch {
     // Without the stored id, the compositor is looked up, and installed again if need be.
     if (profile?.isDamaged) rmSync(this.siteIdFile, { force: true });
     this.isFresh = !existsSync(join(profileFolder, 'Default'));
+    this.#chooseHostNames();
     return this.startBrowser(!this.siteId && this.isFresh);
+  }
+
+  /** Profiles without the marker keep the names that their pages' storage is keyed by. */
+  #chooseHostNames(): void {
+    const marker = join(this.options.profileFolder, 'localhost-names');
+    if (this.isFresh) writeFileSync(marker, '');
+    this.#hasFormerNames = !existsSync(marker);
+    setTopName(this.#hasFormerNames ? 'invalid' : 'localhost');
   }
 
   /** All page storage is keyed by this id, so it must never change for an existing profile. */
@@ -83,7 +93,7 @@ export class Launch {
       // GTK paints a new window until its first frame. The user's own choice comes first.
       ...(this.#isDark && process.platform === 'linux' ? { GTK_THEME: 'Adwaita:dark' } : {}),
       ...process.env,
-      ...proxyBypass(this.schemes),
+      ...(this.#hasFormerNames ? proxyBypass(this.schemes) : {}),
       BREAKPAD_DUMP_LOCATION: this.crashFolder,
       ...(mustInstall ? { XDG_DATA_HOME: this.#makeMenuFolder() } : {}),
     });
@@ -113,7 +123,7 @@ export class Launch {
 /** Starts the browser at once; hand the result to `startDesktop`. */
 export const launchBrowser = (options: LaunchOptions): Launch => new Launch(options);
 
-/** A proxy cannot resolve our own host names. */
+/** A proxy cannot resolve our own host names. Those below `localhost` need no exception. */
 function proxyBypass(schemes: readonly Scheme[]): NodeJS.ProcessEnv {
   const existing = process.env.no_proxy ?? process.env.NO_PROXY;
   const hosts = [existing, ...schemes.map(({ name }) => `.${domainOf(name)}`)];

@@ -125,12 +125,12 @@ test('the compositor port gives strangers no secret and cannot reload a window',
 
 test('an app cannot lock another out with cookies for the parent domain', async () => {
   const [{ page }, other] = [await openApp('a'), await openApp('b')];
-  const parent = 'Secure; Domain=kivostrell.invalid';
+  const parent = 'Secure; Domain=kivostrell.localhost';
   const attacks = [
     `document.cookie = 'c' + i + '=x; Path=/; Priority=High; ${parent}'`,
     `document.cookie = 'c' + i + '=' + 'x'.repeat(4000) + '; Path=/b; ${parent}'`,
     `(frame.contentDocument ?? document.body.appendChild(frame).contentDocument).cookie = 'c' + i + '=x; Priority=High; ${parent}'`,
-    "await cookieStore.set({ name: 'c' + i, value: 'x'.repeat(4000), domain: 'kivostrell.invalid' })",
+    "await cookieStore.set({ name: 'c' + i, value: 'x'.repeat(4000), domain: 'kivostrell.localhost' })",
   ];
   const status = () => other.page.run("fetch('x').then(({ status }) => status, String)");
   for (const attack of attacks) {
@@ -144,7 +144,7 @@ test('an app cannot lock another out with cookies for the parent domain', async 
   await other.page.run("document.cookie = 'own=1'");
   expect(await other.page.run('document.cookie')).toBe('own=1');
 
-  const lookalike = { name: 'desktop', value: 'x', domain: '.kivostrell.invalid', path: '/b' };
+  const lookalike = { name: 'desktop', value: 'x', domain: '.kivostrell.localhost', path: '/b' };
   await desktop.defaultSession.cookies.set({ ...lookalike, isSecure: true });
   expect(await status()).toBe(200);
   await desktop.defaultSession.clearData();

@@ -88,7 +88,35 @@ export function showMessageBox(
       if (field) field.select();
       else (row.children[defaultButton] as HTMLElement | undefined)?.focus();
     };
-    takeFocus();
+    if (cover || buttons.length < 2) takeFocus();
+    else holdAnswers();
+
+    /**
+     * A choice can be made once the box has been on top for half a second without a key press. The
+     * user may be typing or clicking elsewhere when it opens, and must not agree to anything by that.
+     */
+    function holdAnswers(): void {
+      const choices = [...row.children] as HTMLButtonElement[];
+      let isHeld = false;
+      let ticks = 0;
+      const tick = () => {
+        if (!dialog.open) return clearInterval(timer);
+        const isOnTop = [...document.querySelectorAll('dialog:modal')].at(-1) === dialog;
+        ticks = isOnTop && !document.hidden ? ticks + 1 : 0;
+        const mustHold = ticks <= 10;
+        if (mustHold === isHeld) return;
+        isHeld = mustHold;
+        for (const choice of choices) choice.disabled = isHeld;
+        if (isHeld) dialog.focus();
+        else takeFocus();
+      };
+      const timer = setInterval(tick, 50);
+      tick();
+      dialog.addEventListener('keydown', () => {
+        if (isHeld) ticks = 0;
+      });
+    }
+
     cover?.addEventListener('pointerdown', (event) => {
       if (event.target !== cover) return;
       event.preventDefault();
