@@ -360,6 +360,22 @@ test('a request to a busy provider is retried after its Retry-After delay', asyn
   expect([answerOf(events), only(events, 'error')]).toEqual(['Here', []]);
 });
 
+test('an answer whose connection broke is continued, without the tool call that it cut', async () => {
+  const { say, server, appDir } = await open([
+    { text: 'I write it now.', ...halfWritten, end: 'cut' },
+    { status: 503, retryAfterMs: 20 },
+    { ...halfWritten },
+    { text: 'Done.' },
+  ]);
+  const events = await say('Write a.txt');
+  expect([answerOf(events), only(events, 'error')]).toEqual(['I write it now.\n\nDone.', []]);
+  expect(readFileSync(join(appDir, 'a.txt'), 'utf8')).toBe('new'.repeat(99));
+  expect(server.requests[1]?.body.messages.slice(-2)).toMatchObject([
+    { role: 'assistant', content: [{ type: 'text', text: 'I write it now.' }] },
+    { role: 'user', content: [{ text: expect.stringContaining('Go on exactly') }] },
+  ]);
+});
+
 test('a run stops at once by its id, and the others go on', async () => {
   const { engine, start, say } = await open((request) =>
     JSON.stringify(request.body).includes('slow')

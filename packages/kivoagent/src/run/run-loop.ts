@@ -65,6 +65,7 @@ const heartbeatMs = 15_000;
 /** How often an answer that hit the output limit is continued. */
 const maxContinuations = 3;
 const continueText = 'Go on exactly where you stopped.';
+const brokenOffText = `The connection broke off your answer, and no tool call in it was received. ${continueText}`;
 
 export const emptyStats: Omit<RunStats, 'elapsedMs' | 'toolCalls'> = {
   inputTokens: 0,
@@ -119,6 +120,7 @@ export class RunLoop<Call extends BaseCall> {
     if (parkedAgain) return parkedAgain;
 
     let continued = 0;
+    let brokenOff = 0;
     for (let round = 1; round <= limits.rounds; round++) {
       for (const message of this.#settings.takeInbox?.() ?? []) {
         await this.#conversation.add({ role: 'user', content: await this.#contentOf(message) });
@@ -128,8 +130,15 @@ export class RunLoop<Call extends BaseCall> {
       const step = await this.#callWithRetries();
       if (run.signal.aborted || step.error) {
         await this.#savePartial(step);
-        return { reason: 'error', ...(step.error && { error: step.error }) };
+        const { error, text } = step;
+        const isBrokenOff = error?.isTransient && text !== '' && !run.signal.aborted;
+        if (isBrokenOff && (await this.#waitToRetry(error, ++brokenOff))) {
+          await this.#conversation.add(noteMessage(brokenOffText));
+          continue;
+        }
+        return { reason: 'error', ...(error && { error }) };
       }
+      brokenOff = 0;
       if (step.content.length > 0) await this.#conversation.add(assistantMessage(step, route));
       if (step.toolCalls.length > 0) {
         const waitingFor = await this.#useTools(step.toolCalls);
@@ -137,10 +146,7 @@ export class RunLoop<Call extends BaseCall> {
         if (waitingFor) return { reason: 'completed', waitingFor };
       } else if (step.wasTruncated && continued++ < maxContinuations) {
         run.emit({ type: 'warning', category: 'output_tokens_recovery', message: continueText });
-        await this.#conversation.add({
-          role: 'user',
-          content: [{ type: 'text', text: systemNote(continueText) }],
-        });
+        await this.#conversation.add(noteMessage(continueText));
       } else if (this.#text || this.#tools.count > 0) {
         return { reason: 'completed' };
       } else {
@@ -229,30 +235,35 @@ export class RunLoop<Call extends BaseCall> {
    * Calls the model. Retries after transient errors, and compacts once after a context overflow.
    */
   async #callWithRetries(): Promise<ModelStep> {
-    const { run, limits } = this.#settings;
+    const { run } = this.#settings;
     for (let attempt = 1; ; attempt++) {
       this.#enter('thinking');
       const step = await this.#callWithImages();
       if (step.tokens.input > 0) this.#conversation.count(step.tokens.input);
       const { error } = step;
-      // Streamed text cannot be taken back, so retry only if none was emitted.
-      const isFinal = !error?.isTransient || step.text !== '' || attempt > limits.retries;
-      if (isFinal || run.signal.aborted) {
-        if (error?.code !== 'context_length_exceeded' || attempt > 1) return step;
+      if (error?.code === 'context_length_exceeded' && attempt === 1) {
         const message = 'The conversation was too long for the model and was shortened.';
         run.emit({ type: 'warning', category: 'context_overflow_recovery', message });
         await this.#compact();
         continue;
       }
-      const waitMs =
-        error.retryAfterMs ?? Math.min(1000 * 2 ** (attempt - 1), limits.maxRetryWaitMs);
-      if (waitMs > limits.maxRetryWaitMs) return step;
-      const { code, message } = error;
-      const maxAttempts = limits.retries + 1;
-      run.emit({ type: 'api_retry', attempt, maxAttempts, waitMs, code, error: message });
-      this.#enter('retrying');
-      await sleep(waitMs, run.signal);
+      // Streamed text cannot be taken back, so the caller has the model go on from it.
+      const isRepeatable = error?.isTransient && step.text === '' && !run.signal.aborted;
+      if (!isRepeatable || !(await this.#waitToRetry(error, attempt))) return step;
     }
+  }
+
+  /** False if no retry is left, or if the provider asks for too long a wait. */
+  async #waitToRetry(error: ModelError, attempt: number): Promise<boolean> {
+    const { run, limits } = this.#settings;
+    const waitMs = error.retryAfterMs ?? Math.min(1000 * 2 ** (attempt - 1), limits.maxRetryWaitMs);
+    if (attempt > limits.retries || waitMs > limits.maxRetryWaitMs) return false;
+    const { code, message } = error;
+    const maxAttempts = limits.retries + 1;
+    run.emit({ type: 'api_retry', attempt, maxAttempts, waitMs, code, error: message });
+    this.#enter('retrying');
+    await sleep(waitMs, run.signal);
+    return !run.signal.aborted;
   }
 
   /** Images that the provider refuses would fail every later request of the conversation, too. */
@@ -439,6 +450,11 @@ function outputLimitOf(route: ModelRoute): number | undefined {
 
 /** Only Anthropic's protocol needs explicit prompt cache breakpoints. */
 const cached = { anthropic: { cacheControl: { type: 'ephemeral' } } };
+
+const noteMessage = (text: string): Message => ({
+  role: 'user',
+  content: [{ type: 'text', text: systemNote(text) }],
+});
 
 const isRefusal = ({ error }: ModelStep) => error?.code === 'invalid_request_error';
 
