@@ -361,10 +361,17 @@ describe("the source's app id", () => {
   test('does not take an app away from the data that it has saved', async () => {
     const { release } = await startGitHub();
     await importApp({ update_source: githubSource });
+    // The single-file packages of older versions have short ids.
+    const manifest = { id: 'notes', version: '1.0.0', update_source: githubSource };
+    await installService.installLegacy({ appId: 'notes', html: 'v1.0.0', manifest });
     release('1.1.0', { id: 'com.ada.notes' });
-    const [update] = await poll();
-    expect(await call('install', { update })).toMatchObject({ ok: true, app_id: appId });
-    expect([pageOf('main'), await poll()]).toEqual(['v1.1.0', []]);
+    for (const update of await poll()) {
+      const { app_id } = update;
+      expect(await call('install', { update })).toMatchObject({ ok: true, app_id });
+      expect(pageOf('main', app_id), app_id).toBe('v1.1.0');
+      expect(readFiles(resolveAppDir(app_id, 'main'))['manifest.json']).toContain(`"${app_id}"`);
+    }
+    expect([Object.keys(subscriptions.list()), await poll()]).toEqual([[appId, 'notes'], []]);
   });
 
   test('is ignored by an app that was installed beside another of that id', async () => {

@@ -14,6 +14,7 @@ import { getAppContainerDir, setActiveAppMode } from '../app-home/app-paths.ts';
 import { clearIncomingPreview } from '../app-home/incoming-previews.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { installService } from '../install/install-service.ts';
+import { findInstalledApp } from '../install/same-id.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { trackEvent } from '../logs/analytics.ts';
 import { notifyRendererAppInstalled } from '../marketplace/install-release.ts';
@@ -28,7 +29,7 @@ import {
 
 interface InstallParams {
   app_id: string;
-  /** The id that the source declares. An app with a legacy short id moves to it. */
+  /** The id that the source declares. A subscription with a legacy short id moves to it. */
   remote_app_id?: string | undefined;
   /** A URL, or a file path for a directory source. */
   download_url: string;
@@ -111,12 +112,14 @@ async function assertHoldsVersion(artifactPath: string, offered: string): Promis
 /** A source must not replace another app: it would inherit that app's data, secrets and grants. */
 function chooseTargetId({ app_id, remote_app_id }: InstallParams): string {
   const id = normalizeV2IdToV1AppId(remote_app_id?.trim() || app_id);
-  if (id === app_id || isCoexistingId(app_id, id)) return app_id;
+  const isOwnId = id === normalizeV2IdToV1AppId(app_id);
+  const isInstalled = findInstalledApp(app_id) !== undefined;
+  if (id === app_id || isCoexistingId(app_id, id) || (isOwnId && isInstalled)) return app_id;
   if (existsSync(getAppContainerDir(id))) {
     throw new Error(`the update names the id of another installed app: ${id}`);
   }
   // What an app has saved stays under its id, so under another it would start anew, beside the old one.
-  return isReverseDnsAppId(app_id) ? app_id : id;
+  return isInstalled || isReverseDnsAppId(app_id) ? app_id : id;
 }
 
 /** The update is committed by now, so none of these steps may report a failure. */

@@ -44,7 +44,9 @@ export async function installApp(request: BridgeRequest): Promise<InstallRespons
 
 export async function updateApp(request: BridgeRequest): Promise<UpdateResponse> {
   const descriptor = readPackageDescriptor(request.input);
-  const targetAppId = normalizeV2IdToV1AppId(request.appId);
+  const targetAppId = isInstalled(request.appId)
+    ? request.appId
+    : normalizeV2IdToV1AppId(request.appId);
   await requireInstalled(targetAppId);
   checkInstallPrerequisites(request, targetAppId);
   const installMode = descriptor.installMode ?? 'main';

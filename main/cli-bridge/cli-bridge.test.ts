@@ -6,10 +6,19 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { callBridge, followLogs } from '../../contracts/cli-bridge/client.ts';
 import { readDiscovery } from '../../contracts/cli-bridge/discovery.ts';
 import { bridgePath } from '../../contracts/cli-bridge/routes.ts';
-import { writeFiles } from '../../testing/sample-package.ts';
+import { useInstallFolders } from '../../testing/install-folders.ts';
+import {
+  readFiles,
+  requestFor,
+  sampleFiles,
+  writeFiles,
+  zipOf,
+} from '../../testing/sample-package.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { resolveAppDir } from '../app-home/app-paths.ts';
 import { getStagingBase, registerMount, resolveMount } from '../app-home/staging-mounts.ts';
 import { connectPorts } from '../core/ports.ts';
+import { installService } from '../install/install-service.ts';
 import { getLogFacade } from '../logs/services.ts';
 import { startCliBridgeServer } from './entry.ts';
 import { MAX_BODY_BYTES } from './http.ts';
@@ -113,4 +122,19 @@ test('live streams are capped, and a consumer that stops reading loses its place
     url: 'x'.repeat(20_000_000),
   });
   await expect.poll(() => open('ninth')).toBe('hello');
+});
+
+test('an update reaches an app that an older version installed under a short id', async () => {
+  await useInstallFolders();
+  await startBridge();
+  await installService.installLegacy({ appId: 'notes', html: 'v1.0.0', manifest: { id: 'notes' } });
+  const { artifactPath, checksum } = requestFor(
+    zipOf(sampleFiles({ id: 'app.local.notes', version: '1.1.0' })),
+  );
+  const input = { kivoPackage: { artifactPath, checksum, appId: 'notes' } };
+  expect(await callBridge('update', { appId: 'notes', input })).toMatchObject({
+    ok: true,
+    json: { appId: 'notes' },
+  });
+  expect(readFiles(resolveAppDir('notes', 'main'))['index.html']).toBe('v1.1.0');
 });

@@ -7,6 +7,7 @@ import type {
   StagedPackage,
 } from '../../contracts/install/records.ts';
 import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
+import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
 import { stopAppWork } from '../app-home/app-work.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { inMainWindowLocale } from '../core/page-locale.ts';
@@ -65,7 +66,7 @@ export async function installFromArtifact(
     stagingDir = await createStagingDir();
     await extractArtifact(bytes, stagingDir);
     await enforceTargetManifestId(stagingDir, input.targetAppId);
-    const validated = await validateKivoPackage(stagingDir);
+    const validated = await keepShortId(await validateKivoPackage(stagingDir), input.targetAppId);
     await leadToEntryPage(stagingDir);
     appId = validated.app_id;
 
@@ -89,6 +90,17 @@ export async function installFromArtifact(
   } finally {
     await attempt('removing the staging folder', () => stagingDir && removeTree(stagingDir));
   }
+}
+
+/** An app of an older version may have a short id. It keeps that one, since its data are stored under it. */
+async function keepShortId(pkg: StagedPackage, targetAppId = ''): Promise<StagedPackage> {
+  const id = targetAppId.trim();
+  const isShort = id !== '' && id !== pkg.app_id && normalizeV2IdToV1AppId(id) === pkg.app_id;
+  if (!isShort || !findInstalledApp(id)) return pkg;
+  await renameStagedApp(pkg.stagingDir, id);
+  const renamed = { ...pkg, app_id: id };
+  createDnaDb(renamed);
+  return renamed;
 }
 
 /** A package that coexists gets its new id and name, and is then compared with what has that id. */
