@@ -29,5 +29,9 @@ export function writeOlderData(home: string): void {
     'app-data/app_local_quarnpad/files/note.txt': 'first note',
     'kivoagent/GPUCache/data': 'cache',
   });
-  writeFiles(home, { '.quarnstrell/both.txt': 'newer', '.quarnvelk/both.txt': 'older' });
+  writeFiles(home, {
+    '.quarnstrell/both.txt': 'newer',
+    '.quarnstrell/app-data/app.local.quarnpad/secrets/token.v2.json': 'encrypted',
+    '.quarnvelk/both.txt': 'older',
+  });
 }

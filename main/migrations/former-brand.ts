@@ -12,6 +12,7 @@ import { rebrandContainer } from '../app-home/rebrand-app-dir.ts';
 import { isDiskFull } from '../core/disk-full.ts';
 import { getDotFolder, getUserDataDir, WEB_PROFILE_FOLDER } from '../core/paths.ts';
 import { getPersistentAppDbPath } from '../host-services/app-databases.ts';
+import { getSecretRoot } from '../secrets/app-secret-store.ts';
 import { BRAND_MARKER, getBrandMarkerPath, getFormerUserDataDir } from './brand-marker.ts';
 import { type CopyRules, copyMissing } from './copy-missing.ts';
 
@@ -80,10 +81,16 @@ async function migrateInstalledApps(errors: string[]): Promise<[string, string][
   return idRenames;
 }
 
-/** An app's database and own files lie outside its container, under its id. */
+/** An app's database, files and secrets lie outside its container, under its id. */
 async function moveAppData(oldId: string, newId: string): Promise<void> {
   const [oldDatabase, newDatabase] = [getPersistentAppDbPath(oldId), getPersistentAppDbPath(newId)];
-  const moves = [[appFilesDir(oldId), appFilesDir(newId)] as const];
+  const secrets = (owner: string) => join(getSecretRoot(), owner);
+  const moves = [
+    [appFilesDir(oldId), appFilesDir(newId)],
+    [secrets(oldId), secrets(newId)],
+    // The owner's name if the id has no dot.
+    [secrets(`app@${oldId}`), secrets(`app@${newId}`)],
+  ] as [string, string][];
   if (!existsSync(newDatabase)) {
     for (const suffix of ['-wal', '-shm', '']) {
       moves.push([oldDatabase + suffix, newDatabase + suffix]);

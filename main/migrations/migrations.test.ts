@@ -90,6 +90,7 @@ test('every older layout migrates once, and the former folders stay as they were
     'current/kivoagent/apps.bak/only-main/index.html': 'outdated',
     'current/.kivo-migrated': true,
     '.kivostrell/both.txt': 'newer',
+    '.kivostrell/app-data/app.local.kivopad/secrets/token.v2.json': 'encrypted',
   });
 
   writeFiles(home, { 'QuarnStrell/later.txt': 'too late' });

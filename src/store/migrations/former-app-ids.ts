@@ -39,7 +39,12 @@ const jsonKeys: Record<string, Transform> = {
 };
 
 const aliasPrefix = 'kivostrell_sdk_transcript_alias:';
-const perAppPrefixes = ['kivostrell_sdk_transcript:', 'kivostrell:ignored-incoming-branches:'];
+const perAppPrefixes = [
+  'kivostrell_sdk_transcript:',
+  'kivostrell:ignored-incoming-branches:',
+  // What the app itself has saved. Its files were renamed alike, so its own part of the key follows.
+  'kivo-app:',
+];
 
 export function migrateAppIdLocalStorage(): void {
   runOnce('kivo.appid.migrated', (key, value) => {

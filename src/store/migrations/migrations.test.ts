@@ -37,6 +37,8 @@ test('former keys and app ids arrive once under their current names', () => {
     'kivostrell-pending-apps': `not JSON ${formerId}`,
     [`quarnstrell_sdk_transcript:${formerId}`]: json([formerId]),
     'kivostrell_sdk_transcript_alias:clock': formerId,
+    [`kivo-app:${formerId}:kv:quarnTakes`]: json([formerId]),
+    'kivo-app:clock:kv:alarms': '[]',
   };
   const storage = useStorage(before);
   migrate();
@@ -50,6 +52,7 @@ test('former keys and app ids arrive once under their current names', () => {
     'kivo-sdk-active-create-session-v1': json({ appId: id, prompt: formerId }),
     [`kivostrell_sdk_transcript:${id}`]: json([formerId]),
     'kivostrell_sdk_transcript_alias:clock': id,
+    [`kivo-app:${id}:kv:kivoTakes`]: json([formerId]),
     'kivo.ls.migrated': expect.stringMatching(/^\d+$/),
     'kivo.appid.migrated': expect.stringMatching(/^\d+$/),
   });
