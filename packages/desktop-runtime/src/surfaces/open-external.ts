@@ -9,15 +9,21 @@ export const openerPids = new Set<number>();
 /** Returns an error message, or an empty string on success. */
 export function openWithSystem(target: string): Promise<string> {
   if (process.platform === 'darwin') return run('open', [target]);
-  if (process.platform === 'win32') return run('explorer.exe', [target], [0, 1]);
+  if (process.platform === 'win32') return explore(quote(target));
   return run('xdg-open', [target]);
 }
 
 export async function showInFolder(path: string): Promise<void> {
   if (process.platform === 'darwin') await run('open', ['-R', path]);
-  else if (process.platform === 'win32') await run('explorer.exe', [`/select,${path}`], [0, 1]);
+  else if (process.platform === 'win32') await explore(`/select,${quote(path)}`);
   else if (await run('dbus-send', showItems(path))) await openWithSystem(dirname(path));
 }
+
+/** Unless it is quoted, Explorer splits an address at "=" and "," and opens the documents folder. */
+const quote = (target: string) => `"${target.replaceAll('"', '%22')}"`;
+
+/** Its exit code says nothing. */
+const explore = (commandLine: string) => run('explorer.exe', [commandLine], [0, 1]);
 
 /** The D-Bus call that asks a file manager to show a file selected in its folder. */
 const showItems = (path: string) => [
@@ -32,7 +38,12 @@ const showItems = (path: string) => [
 
 function run(program: string, args: string[], goodCodes = [0]): Promise<string> {
   return new Promise((resolve) => {
-    const child = spawn(program, args, { stdio: ['ignore', 'ignore', 'pipe'], detached: true });
+    const child = spawn(program, args, {
+      stdio: ['ignore', 'ignore', 'pipe'],
+      detached: true,
+      // On Windows, `args` are already quoted as their program expects it.
+      windowsVerbatimArguments: true,
+    });
     const { pid = 0 } = child;
     openerPids.add(pid);
     let errors = '';
