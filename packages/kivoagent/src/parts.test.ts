@@ -1,17 +1,19 @@
 // Unit tests of the engine's standalone parts.
 import {
   appendFileSync,
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { createServer } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { startModelServer } from '../../../testing/model-server.ts';
 import { firstConfig, patchConfig } from './engine-config.ts';
 import { createDefaultTools } from './index.ts';
@@ -21,6 +23,7 @@ import { setSystemProxyOverride } from './model/proxy.ts';
 import { endpointUrl } from './model/route.ts';
 import { SessionStore } from './sessions/session-store.ts';
 import { SyntheticTurns } from './sessions/synthetic-turns.ts';
+import { findProgram } from './shell-profile.ts';
 import { judgeCommandLine } from './tools/command-policy.ts';
 import { showFile } from './tools/file-operations.ts';
 
@@ -41,6 +44,24 @@ test('a file with a very long line is read to its end', async () => {
     [2, true],
     [3, false],
   ]);
+});
+
+test('the Python that only leads to the Windows store is no interpreter', () => {
+  const folder = join(dir, 'WindowsApps');
+  mkdirSync(folder);
+  for (const [name, target] of [
+    ['python.exe', 'AppInstallerPythonRedirector.exe'],
+    ['python3.exe', 'python3.12.exe'],
+  ] as const) {
+    writeFileSync(join(folder, target), '', { mode: 0o755 });
+    symlinkSync(target, join(folder, name));
+  }
+  vi.stubEnv('PATH', folder);
+  expect(['python.exe', 'python3.exe'].map(findProgram)).toEqual([
+    undefined,
+    join(folder, 'python3.exe'),
+  ]);
+  vi.unstubAllEnvs();
 });
 
 test('a model is called at its base address and endpoint path, none of it twice', () => {

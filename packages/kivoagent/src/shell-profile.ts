@@ -1,4 +1,4 @@
-import { accessSync, constants } from 'node:fs';
+import { accessSync, constants, readlinkSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { ShellProfile } from './interface.ts';
 
@@ -21,8 +21,18 @@ export function findProgram(name: string): string | undefined {
 function isExecutable(path: string): boolean {
   try {
     accessSync(path, constants.X_OK);
-    return true;
+    return !isStorePlaceholder(path);
   } catch {
     return false;
+  }
+}
+
+/** Windows comes with a "python.exe" that runs nothing, but offers Python in the store. */
+function isStorePlaceholder(path: string): boolean {
+  if (!/[\\/]WindowsApps[\\/]python3?\.exe$/i.test(path)) return false;
+  try {
+    return /PythonRedirector/i.test(readlinkSync(path));
+  } catch {
+    return true;
   }
 }

@@ -55,7 +55,9 @@ export const codeTool = defineTool({
     try {
       const file = join(dir, programs[language].file);
       await writeFile(file, code);
-      const options = { cwd: request.appDir, timeout: timeout_ms };
+      // On Windows, Python otherwise prints in the system's code page, and fails for other characters.
+      const env = { PYTHONIOENCODING: 'utf-8' };
+      const options = { cwd: request.appDir, timeout: timeout_ms, env };
       return describeResult(await host.execProvider.exec(interpreter, [file], options));
     } finally {
       await rm(dir, { recursive: true, force: true });
