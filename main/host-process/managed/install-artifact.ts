@@ -7,6 +7,7 @@ import { basename, dirname, isAbsolute, join } from 'node:path';
 import { promisify } from 'node:util';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { withoutModelKeys } from '../../../contracts/engine/model-keys.ts';
+import { retryableMv } from '../../app-home/win-ebusy-retry.ts';
 import { computeFileSha256, type DownloadOptions, downloadFile } from './download.ts';
 import { failingAs, InstallError } from './install-error.ts';
 
@@ -52,7 +53,8 @@ export function installArtifact(artifact: Artifact, folder: string, options: Ins
       await unpack(artifact, file, content);
       options.signal?.throwIfAborted();
       await removeFolder(folder);
-      await rename(content, folder);
+      // Windows scans new programs for some seconds, and they cannot be moved meanwhile.
+      await retryableMv(content, folder, { maxAttempts: 7 });
     } finally {
       await removeFolder(staging).catch(() => {});
     }
@@ -122,8 +124,14 @@ async function extract(archive: string, folder: string, wording: InstallWording)
 
 const hasParentSegment = (path: string) => path.split(/[/\\]/).includes('..');
 
+/** On Windows the search path may lead to a tar that takes "C:" for the name of a server. */
+const tarProgram = () =>
+  process.platform === 'win32'
+    ? join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'tar.exe')
+    : 'tar';
+
 async function tar(...args: string[]): Promise<string> {
   const env = withoutModelKeys(process.env);
   const options = { env, maxBuffer: maxListingBytes, windowsHide: true };
-  return (await promisify(execFile)('tar', args, options)).stdout;
+  return (await promisify(execFile)(tarProgram(), args, options)).stdout;
 }

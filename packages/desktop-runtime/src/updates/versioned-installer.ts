@@ -10,6 +10,7 @@ import { basename, dirname, join } from 'node:path';
 import { systemTools } from '@kivostrell/node-kit/system-tools';
 import semver from 'semver';
 import { extract } from 'tar';
+import { retry } from '../retry.ts';
 import type { DownloadedUpdate, Installer } from './client.ts';
 
 export const CURRENT_FILE = 'current';
@@ -49,7 +50,8 @@ export class VersionedInstaller implements Installer {
       requireProgram(unpacked);
       await flushFiles(unpacked);
       if (existsSync(folder)) await rename(folder, join(scratch, 'replaced'));
-      await rename(unpacked, folder);
+      // Windows scans new programs for some seconds, and they cannot be moved meanwhile.
+      await retry(() => rename(unpacked, folder), process.platform === 'win32' ? 30_000 : 0);
     });
     return folder;
   }
