@@ -16,11 +16,24 @@ export function managedCommandPath(name: string): string {
 export function wrapperFor(command: readonly string[]): string {
   if (isWindows) {
     const words = command.map((word) => `"${word.replaceAll('%', '%%')}"`);
-    return `@echo off\r\nrem ${MANAGED_MARK}\r\n${words.join(' ')} %*\r\n`;
+    const line = `${words.join(' ')} %*`;
+    // The interpreter reads the file in the console's code page, which garbles a name such as 张三.
+    const lines = /[^\0-\x7f]/.test(line) ? withUtf8CodePage(line) : [line];
+    return ['@echo off', `rem ${MANAGED_MARK}`, ...lines, ''].join('\r\n');
   }
   const words = command.map((word) => `'${word.replaceAll("'", `'\\''`)}'`);
   return `#!/bin/sh\n# ${MANAGED_MARK}\nexec ${words.join(' ')} "$@"\n`;
 }
+
+const withUtf8CodePage = (line: string) => [
+  'setlocal',
+  `for /f "tokens=2 delims=:." %%p in ('chcp') do set "KIVO_CODE_PAGE=%%p"`,
+  'chcp 65001 >nul',
+  line,
+  'set "KIVO_EXIT_CODE=%errorlevel%"',
+  'chcp %KIVO_CODE_PAGE% >nul',
+  'exit /b %KIVO_EXIT_CODE%',
+];
 
 /** Atomic, since two installs may overlap and the file may be running. */
 export async function writeExecutable(path: string, content: string | Uint8Array): Promise<void> {
