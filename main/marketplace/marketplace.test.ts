@@ -1,6 +1,7 @@
 // The client's channels against the real service.
 import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { unzipSync } from 'fflate';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { MarketplaceCalls, PreparedPackage } from '../../contracts/ipc/marketplace.ts';
@@ -283,6 +284,30 @@ describe('publishing', () => {
     editApp('merged meanwhile');
     expect(success(await publish(update)).decision.kind).toBe('create_release');
     expect(await call('has-unpublished-changes', appId)).toEqual({ changed: true });
+  });
+
+  test('a release whose confirmation got no response counts as published', async () => {
+    const market = await useMarketplace();
+    const service = await serveOnLoopback(async (request) => {
+      const { pathname } = new URL(request.url);
+      const token = request.headers.get('authorization')?.slice('Bearer '.length);
+      const { method } = request;
+      const body = method === 'GET' ? undefined : await request.json();
+      const reply = await market.request(method, pathname, token, body);
+      if (method !== 'PATCH') return Response.json(reply, { status: reply.status });
+      async function* breakOff() {
+        yield new TextEncoder().encode('{');
+        await sleep(50);
+        throw new Error('the connection is lost');
+      }
+      return new Response(ReadableStream.from(breakOff()));
+    });
+    onTestFinished(async () => void (await service.close()));
+    await importApp();
+    const bearer_token = await market.signIn('ada');
+    await call('set-config', { base_url: service.url, bearer_token });
+    success(await publish(await prepare('1.0.1')));
+    expect(JSON.parse(readCopy('main')['manifest.json'] ?? '').version).toBe('1.0.1');
   });
 
   test("an app that is published in one step gets the name in the user's language", async () => {

@@ -59,9 +59,12 @@ export async function createRelease(
     return { ok: false, error: `release created but ${upload.error}`, errorCode: upload.errorCode };
   }
 
-  const path = `/api/marketplace/releases/${encodeURIComponent(release_id)}/uploaded`;
-  const confirmed = await marketFetch(baseUrl, path, jsonRequest('PATCH', { sha256 }, authToken));
-  if (!confirmed.ok) throw new Error(`upload confirmation failed: ${confirmed.error}`);
+  const path = `/api/marketplace/releases/${encodeURIComponent(release_id)}`;
+  const confirmation = jsonRequest('PATCH', { sha256 }, authToken);
+  const confirmed = await marketFetch(baseUrl, `${path}/uploaded`, confirmation);
+  // Perhaps only the response was lost. Then the release is public, and a second try would be another.
+  const isPublic = confirmed.ok || (!confirmed.status && (await marketFetch(baseUrl, path)).ok);
+  if (!isPublic) throw new Error(`upload confirmation failed: ${confirmed.error}`);
   trackEvent('app_publish', { release_id });
   await markPublished(sha256, release_id).catch((error) =>
     console.warn(`[marketplace] the app keeps its old version number: ${messageOf(error)}`),
