@@ -1,4 +1,5 @@
 import semver from 'semver';
+import { isRecord, isText } from '../records.ts';
 import type { Locale } from '../texts/translator.ts';
 
 interface InstallIdentity {
@@ -47,8 +48,15 @@ function readVersion(version: string): string {
   return semver.valid(version) ?? semver.coerce(version)?.version ?? '0.0.0';
 }
 
+/** An app's names in every language, in lower case. They tell apart apps without a lineage. */
+export const comparableNames = (...names: unknown[]): string[] =>
+  names
+    .flatMap((name) => (isRecord(name) ? Object.values(name) : [name]))
+    .filter(isText)
+    .map((name) => name.trim().toLowerCase());
+
 /** The id plus a hash of the whole lineage, so that two unrelated apps never collide. */
-export function coexistingId({ id, lineage }: InstallIdentity): string {
+export function coexistingId({ id, lineage }: Omit<InstallIdentity, 'version'>): string {
   let hash = 0xcbf29ce484222325n;
   for (const char of lineage) {
     hash = BigInt.asUintN(64, (hash ^ BigInt(char.codePointAt(0) ?? 0)) * 0x100000001b3n);

@@ -1,7 +1,7 @@
 // Hashes a copy's content to tell whether two copies hold the same app. Excludes what changes
 // without an edit: databases, OS files, and files written by publishing or the desktop itself.
 import { createHash, type Hash } from 'node:crypto';
-import { closeSync, fstatSync, open, read } from 'node:fs';
+import { closeSync, type Dirent, fstatSync, open, read } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -120,8 +120,7 @@ async function scan(
   const scanFolder = async (path: string, depth: number): Promise<boolean> => {
     for (const entry of await listSorted(join(folder, path))) {
       const { name } = entry;
-      if (IGNORED_NAMES.includes(name) || (depth === 0 && isWrittenBySystem(name))) continue;
-      if (entry.isFile() && (isIgnoredFile(name) || isTemporaryName(name))) continue;
+      if (isExcluded(entry) || (depth === 0 && isWrittenBySystem(name))) continue;
       const entryPath = path === '' ? name : `${path}/${name}`;
       if (skips(entry.isDirectory() ? `${entryPath}/` : entryPath)) continue;
       if (entry.isDirectory()) {
@@ -139,6 +138,12 @@ async function scan(
   };
   await scanFolder('', 0);
   return items;
+}
+
+function isExcluded(entry: Dirent): boolean {
+  const { name } = entry;
+  if (IGNORED_NAMES.includes(name)) return true;
+  return entry.isFile() && (isIgnoredFile(name) || isTemporaryName(name));
 }
 
 /** The health snapshot and the copies kept for undoing a run. */

@@ -1,7 +1,7 @@
 // Two people may give their apps the same id, so a package need not be a version of the app that has
 // it. Otherwise "Weather" would replace "My Diary" and read its data.
 import { readAppVersion } from '../../contracts/package/app-dir-reader.ts';
-import { coexistingId } from '../../contracts/publish/install-decision.ts';
+import { coexistingId, comparableNames } from '../../contracts/publish/install-decision.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
@@ -50,7 +50,7 @@ export function wouldInheritData(appId: string, lineage: string | undefined): bo
 
 /** The id under which a package is installed beside an unrelated app that has its id. */
 export function idBeside({ appId, manifest, lineage }: Incoming): string {
-  return coexistingId({ id: appId, lineage: lineage ?? `${namesIn(manifest)[0]}`, version: '' });
+  return coexistingId({ id: appId, lineage: lineage ?? String(namesIn(manifest)[0]) });
 }
 
 export function lineageOfInstalled(appId: string): string | undefined {
@@ -61,14 +61,9 @@ export function findInstalledApp(appId: string): InstalledApp | undefined {
   const folder = resolveAppRuntimeDirPath(appId, 'branch');
   if (!folder) return undefined;
   const manifest = readAnyManifest(folder) ?? {};
-  const name = textsIn(manifest.name)[0] ?? appId;
+  const names = isRecord(manifest.name) ? Object.values(manifest.name) : [manifest.name];
+  const name = names.find(isText) ?? appId;
   return { appId, name, version: readAppVersion(folder) ?? '' };
 }
 
-/** In every language, in lower case. */
-const namesIn = (manifest: Manifest) =>
-  [manifest.name, manifest.localized_name]
-    .flatMap(textsIn)
-    .map((name) => name.trim().toLowerCase());
-
-const textsIn = (text: unknown) => (isRecord(text) ? Object.values(text) : [text]).filter(isText);
+const namesIn = ({ name, localized_name }: Manifest) => comparableNames(name, localized_name);

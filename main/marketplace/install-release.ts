@@ -90,13 +90,13 @@ export function notifyRendererAppInstalled(
  * if both have one; otherwise a stranger's release would replace an app and inherit its data.
  */
 async function chooseTargetId(request: MarketplaceInstallRequest, bytes: Buffer): Promise<string> {
-  const { manifest_app_id, family_id, version } = request;
+  const { manifest_app_id, family_id } = request;
   const id = normalizeV2IdToV1AppId(manifest_app_id);
   const installed = resolveAppRuntimeDirPath(id, 'main');
   if (!installed || findMarketplaceSource(id)?.family_id === family_id) return manifest_app_id;
   const [incoming, present] = [(await peekManifestJson(bytes)) ?? {}, readAppV2Manifest(installed)];
   const hasBothLineages = lineageOf(incoming).dna_id && lineageOf({ ...present }).dna_id;
-  return hasBothLineages ? manifest_app_id : coexistingId({ id, lineage: family_id, version });
+  return hasBothLineages ? manifest_app_id : coexistingId({ id, lineage: family_id });
 }
 
 /** The app is installed by now, so none of these steps may report a failure. */

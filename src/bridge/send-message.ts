@@ -18,6 +18,13 @@ import type { PendingRun, RunRequest } from './run-types.ts';
 
 let lastSend: Promise<unknown> = Promise.resolve();
 
+/** One after the other: encoding images is slow, and a later message must not overtake an earlier one. */
+function sendInTurn(send: () => Promise<void>): Promise<void> {
+  const sending = lastSend.then(send);
+  lastSend = sending.catch(() => {});
+  return sending;
+}
+
 /** Shows the message at once and sends it with the files attached since the last one. */
 export function sendMessage(
   text: string,
@@ -30,10 +37,7 @@ export function sendMessage(
   const id = newMessageId();
   addMessage(agentId, { id, role: 'user', content: text });
   runs.feedback.resetRounds(appId);
-  // Sends are chained: encoding images is slow, and a later message must not overtake this one.
-  const send = lastSend.then(() => sendWithEarlier(earlier, { id, text }, { appId, op, agentId }));
-  lastSend = send.catch(() => {});
-  return send;
+  return sendInTurn(() => sendWithEarlier(earlier, { id, text }, { appId, op, agentId }));
 }
 
 /** Sends a message of the main chat that found no model, and those that wait before it. */
@@ -48,9 +52,7 @@ export function resendMessage(id: string): Promise<void> {
     messages.map((one) => (one === found ? message : one)),
   );
   const target: Target = { appId: MAIN_CHAT_APP_ID, op: 'chat', agentId: MAIN_CHAT_BUCKET };
-  const send = lastSend.then(() => sendWithEarlier([], { id, text: found.content }, target));
-  lastSend = send.catch(() => {});
-  return send;
+  return sendInTurn(() => sendWithEarlier([], { id, text: found.content }, target));
 }
 
 type Target = Required<Pick<RunRequest, 'appId' | 'op' | 'agentId'>>;

@@ -1,7 +1,6 @@
 import { toFolderSafeAppId } from '../../../contracts/package/app-id.ts';
-import { coexistingId } from '../../../contracts/publish/install-decision.ts';
-import { isRecord, isText } from '../../../contracts/records.ts';
-import { type AppName, dnaIdOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
+import { coexistingId, comparableNames } from '../../../contracts/publish/install-decision.ts';
+import { dnaIdOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
 
 /**
  * The id under which a single-file package is installed. Two people may give their apps the same id,
@@ -15,20 +14,14 @@ export function resolveLegacyId(
   const id = toFolderSafeAppId(manifest.id);
   const installed = findApp(id);
   if (!installed || isSameApp(incoming, installed)) return { id };
-  const lineage = dnaIdOf(incoming) ?? `${namesIn(manifest.name)[0]}`;
-  return { id: coexistingId({ id, lineage, version: '' }), sharesIdWith: installed };
+  const lineage = dnaIdOf(incoming) ?? String(comparableNames(manifest.name)[0]);
+  return { id: coexistingId({ id, lineage }), sharesIdWith: installed };
 }
 
 /** Without a lineage on both sides, the names decide. */
 function isSameApp(one: Pick<KivoAppEntry, 'package'>, other: KivoAppEntry): boolean {
   const [lineage, otherLineage] = [dnaIdOf(one), dnaIdOf(other)];
   if (lineage && otherLineage) return lineage === otherLineage;
-  const otherNames = namesIn(other.package.manifest.name);
-  return namesIn(one.package.manifest.name).some((name) => otherNames.includes(name));
+  const otherNames = comparableNames(other.package.manifest.name);
+  return comparableNames(one.package.manifest.name).some((name) => otherNames.includes(name));
 }
-
-/** In every language, in lower case. */
-const namesIn = (name: AppName) =>
-  (isRecord(name) ? Object.values(name) : [name])
-    .filter(isText)
-    .map((text) => text.trim().toLowerCase());
