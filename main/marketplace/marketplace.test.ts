@@ -300,7 +300,7 @@ describe('publishing', () => {
         await sleep(50);
         throw new Error('the connection is lost');
       }
-      return new Response(ReadableStream.from(breakOff()));
+      return new Response(breakOff() as unknown as ReadableStream);
     });
     onTestFinished(async () => void (await service.close()));
     await importApp();
