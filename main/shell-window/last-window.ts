@@ -22,13 +22,10 @@ export function onAllWindowsClosed(): void {
     needsManualInstallation: Boolean(update?.needsManualInstallation),
     hasPendingUpdate: Boolean(update?.pendingVersion),
     isAuthoringServerRunning: shellWindowPorts.isAuthoringServerRunning(),
-    platform: process.platform,
   };
   const next = afterLastWindow(facts);
   if (facts.needsManualInstallation) {
     console.log('[main] last window closed: the update stays on the manual install path');
-  } else if (facts.hasPendingUpdate && next === 'stay') {
-    console.log('[main] last window closed: the update waits for the running authoring server');
   }
   if (next === 'install-update') void update?.quitAndInstall();
   if (next === 'quit') void getDesktop().quit();

@@ -7,18 +7,13 @@ test('the last window ends the program, installs an update, or leaves all as it 
     needsManualInstallation: false,
     hasPendingUpdate: false,
     isAuthoringServerRunning: false,
-    platform: 'linux',
   };
   const cases: [Partial<LastWindowFacts>, ReturnType<typeof afterLastWindow>][] = [
     [{}, 'quit'],
-    [{ platform: 'darwin' }, 'stay'],
     [{ wasMainWindowEverCreated: false }, 'stay'],
     [{ hasPendingUpdate: true }, 'install-update'],
-    [{ hasPendingUpdate: true, platform: 'darwin' }, 'install-update'],
     [{ hasPendingUpdate: true, isAuthoringServerRunning: true }, 'quit'],
-    [{ hasPendingUpdate: true, isAuthoringServerRunning: true, platform: 'darwin' }, 'stay'],
     [{ hasPendingUpdate: true, needsManualInstallation: true }, 'quit'],
-    [{ hasPendingUpdate: true, needsManualInstallation: true, platform: 'darwin' }, 'stay'],
   ];
   for (const [facts, next] of cases) {
     expect(afterLastWindow({ ...usual, ...facts }), JSON.stringify(facts)).toBe(next);

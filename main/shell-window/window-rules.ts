@@ -16,7 +16,6 @@ export interface LastWindowFacts {
   needsManualInstallation: boolean;
   hasPendingUpdate: boolean;
   isAuthoringServerRunning: boolean;
-  platform: NodeJS.Platform;
 }
 
 export function afterLastWindow(facts: LastWindowFacts): 'stay' | 'quit' | 'install-update' {
@@ -24,6 +23,8 @@ export function afterLastWindow(facts: LastWindowFacts): 'stay' | 'quit' | 'inst
   if (!facts.wasMainWindowEverCreated) return 'stay';
   const canInstall = facts.hasPendingUpdate && !facts.needsManualInstallation;
   if (canInstall && !facts.isAuthoringServerRunning) return 'install-update';
-  // Only the dock leads back to a program without a window. A quit installs a waiting update too.
-  return facts.platform === 'darwin' ? 'stay' : 'quit';
+  // Nothing leads back to a program without a window. On macOS, where closing only hides it, the
+  // Dock icon belongs to the browser, which the user or a crash has ended. A quit installs a waiting
+  // update too.
+  return 'quit';
 }
