@@ -18,6 +18,7 @@ import { startModelServer } from '../../../testing/model-server.ts';
 import { firstConfig, patchConfig } from './engine-config.ts';
 import { createDefaultTools } from './index.ts';
 import { MemoryStore } from './memory/memory-store.ts';
+import { toHttpError } from './model/errors.ts';
 import { createProvider } from './model/provider.ts';
 import { setSystemProxyOverride } from './model/proxy.ts';
 import { endpointUrl } from './model/route.ts';
@@ -122,6 +123,14 @@ test('a new route inherits neither the key nor the endpoint path of the old one'
   expect(patchConfig(old, { provider: 'openai', model: 'gpt-5' })).not.toHaveProperty(
     'endpointPath',
   );
+});
+
+test("a date at which to retry is by the provider's clock", () => {
+  const headers = new Headers({
+    date: 'Thu, 01 Jan 2026 10:00:00 GMT',
+    'retry-after': 'Thu, 01 Jan 2026 10:00:30 GMT',
+  });
+  expect(toHttpError(429, headers, '').retryAfterMs).toBe(30_000);
 });
 
 test('command lines are allowed, need approval or are refused, depending on the scope', () => {

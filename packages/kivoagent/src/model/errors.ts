@@ -64,7 +64,9 @@ function readRetryAfter(headers: Headers): number | undefined {
   if (exact >= 0) return exact;
   const value = headers.get('retry-after');
   if (!value) return undefined;
-  const ms = /^\d+(\.\d+)?$/.test(value) ? Number(value) * 1000 : Date.parse(value) - Date.now();
+  // A date is by the provider's clock, and this computer's may be wrong.
+  const now = Date.parse(headers.get('date') ?? '') || Date.now();
+  const ms = /^\d+(\.\d+)?$/.test(value) ? Number(value) * 1000 : Date.parse(value) - now;
   return Number.isFinite(ms) ? Math.max(0, ms) : undefined;
 }
 
