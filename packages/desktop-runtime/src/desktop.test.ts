@@ -218,6 +218,13 @@ test('a menu is chosen with the keyboard, a message box answered with the pointe
   await keyboard.press('Control+Shift+K');
   await expect.poll(() => chosen).toEqual(['deep', 'keys']);
 
+  // A click on what the box has just covered must not answer it.
+  await surface().evaluate(() => {
+    new MutationObserver((_, observer) => {
+      observer.disconnect();
+      document.querySelector<HTMLElement>('dialog .button.default')?.click();
+    }).observe(document.body, { childList: true });
+  });
   const answer = desktop.dialogs.message({
     message: 'Sure?',
     buttons: ['No', 'Yes'],
