@@ -8,6 +8,9 @@ import { haveSameFiles, listNames, removeTree } from './file-tree.ts';
 import { readAnyManifest, textOr } from './package-record.ts';
 import { cloneForArchivePrefix, getSwapsRoot, uniqueSuffix } from './work-folders.ts';
 
+/** Further ones of the same version. An agent's deliveries rarely raise it, and would fill the disk. */
+const MAX_COPIES_OF_VERSION = 20;
+
 /** Leaves the copy where it is if it is empty or the archive has the same files already. */
 export async function archiveOldVersion(copyDir: string, appId: string): Promise<void> {
   if ((await listNames(copyDir)).length === 0) return;
@@ -22,6 +25,11 @@ export async function archiveOldVersion(copyDir: string, appId: string): Promise
   const name = isFree ? version : `${prefix}-${Date.now()}-${basename(copyDir)}`;
   await mkdir(archiveDir, { recursive: true });
   await retryableMv(copyDir, join(archiveDir, name));
+  const timeIn = (one: string) => Number(/^-(\d+)-/.exec(one.slice(prefix.length))?.[1] ?? 0);
+  const copies = [...similar, name].filter(timeIn).sort((a, b) => timeIn(b) - timeIn(a));
+  for (const oldest of copies.slice(MAX_COPIES_OF_VERSION)) {
+    await removeTree(join(archiveDir, oldest));
+  }
 }
 
 /** Archives a copy that stays where it is and is about to be overwritten. */

@@ -151,7 +151,15 @@ test('replaced copies are archived once per content, under a safe name', async (
       [expect.stringMatching(/^_\._x-\d+/), 'edited'],
     ]),
   );
-  expect(readdirSync(join(userData, 'app-archives', appId))).toHaveLength(2);
+  const archive = join(userData, 'app-archives', appId);
+  expect(readdirSync(archive)).toHaveLength(2);
+
+  for (let age = 1; age <= 25; age++) writeFiles(archive, { [`_._x-${age}-branch/a`]: `${age}` });
+  edit('edited again');
+  await install({ version: '../x' });
+  const kept = readdirSync(archive);
+  expect(kept).toHaveLength(21);
+  expect(kept).toEqual(expect.arrayContaining(['_._x', '_._x-25-branch', '_._x-8-branch']));
 });
 
 test('nothing is placed unless the user agrees, and without a dialog nobody does', async () => {
