@@ -58,6 +58,14 @@ interface MarketplaceState {
   publishDraft: PublishDraftState;
   /** By release id. A release is listed exactly while it is being installed. */
   installProgress: ReadonlyMap<string, MarketplaceInstallProgress>;
+  /** Of installs whose page the user had left. */
+  unseenInstallFailures: readonly InstallFailure[];
+}
+
+export interface InstallFailure {
+  familyId: string;
+  appId: string;
+  error: string;
 }
 
 const INITIAL_PUBLISH_DRAFT = { request: null, pending: false, decision: null, error: null };
@@ -74,6 +82,7 @@ export const useMarketplaceStore = create<MarketplaceState>()(() => ({
   familyDetailError: null,
   publishDraft: INITIAL_PUBLISH_DRAFT,
   installProgress: new Map(),
+  unseenInstallFailures: [],
 }));
 const { getState: get, setState: set } = useMarketplaceStore;
 
@@ -100,7 +109,9 @@ export async function refreshConfig(): Promise<void> {
   const reply = await askMarketplace((api) => api.marketplaceGetConfig?.());
   if (!reply.ok) return;
   const { ok: _ok, device_id: _deviceId, ...config } = reply;
-  set({ config });
+  const before = get().config;
+  const isOtherAccount = before !== null && before.username !== config.username;
+  set({ config, ...(isOtherAccount && { publisherReleases: [] }) });
 }
 
 export async function updateConfig(patch: MarketplaceConfigPatch) {
@@ -186,6 +197,13 @@ export async function install(request: MarketplaceInstallRequest) {
   show(undefined);
   return reply;
 }
+
+/** Keeps the failure until the marketplace has shown it. */
+export function noteInstallFailure(failure: InstallFailure): void {
+  set({ unseenInstallFailures: [...get().unseenInstallFailures, failure] });
+}
+
+export const forgetInstallFailures = () => set({ unseenInstallFailures: [] });
 
 interface PublishInput extends ReleaseDetails {
   appId: string;

@@ -1,5 +1,5 @@
 // Two users meet through the native marketplace pages: one in the dark theme, one in the light.
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { findAppPage } from '../app-views.ts';
@@ -94,6 +94,23 @@ test('a user who declines an install sees no error', async () => {
   await button('Install').first().waitFor();
   expect(await shell.getByText('declined').count()).toBe(0);
   await button('Back').first().click();
+});
+
+test('an install that fails when the user has left its page is reported on the next one', async () => {
+  const { button, sees } = ben;
+  await ben.goTo('Discover');
+  await button(/^Hostile/).press('Space');
+  await button('Install').first().waitFor();
+  // The download is tried again for some seconds.
+  const packages = join(market.folder, 'artifacts');
+  renameSync(packages, `${packages}-away`);
+  await button('Install').first().click();
+  await button('Back').first().click();
+  await sees(/^Install failed: Hostile .*HTTP 404/);
+  await ben.check('install-failed');
+  renameSync(`${packages}-away`, packages);
+  await ben.goTo('Discover');
+  await ben.shell.getByText('Install failed').waitFor({ state: 'detached' });
 });
 
 test('another user installs the app, edits it and publishes a branch', async () => {

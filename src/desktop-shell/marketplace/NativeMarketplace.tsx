@@ -1,8 +1,15 @@
 import { Button, type ButtonProps, cx } from '@kivostrell/ui';
 import { Compass, Import, Settings, Upload } from 'lucide-react';
 import { type ChangeEvent, useEffect, useRef, useState } from 'react';
-import { refreshListings } from '../../store/marketplace-store.ts';
+import {
+  forgetInstallFailures,
+  type InstallFailure,
+  refreshListings,
+  useMarketplaceStore,
+} from '../../store/marketplace-store.ts';
 import { useT } from '../../store/translate.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
+import { translateFamily } from './native/format.ts';
 import { Messages } from './native/layout.tsx';
 import { MarketplaceConfigPanel } from './native/MarketplaceConfigPanel.tsx';
 import { MarketplaceFamilyDetail } from './native/MarketplaceFamilyDetail.tsx';
@@ -21,6 +28,7 @@ export function NativeMarketplace() {
   function show(next: View) {
     setView(next);
     setImportOutcome(undefined);
+    forgetInstallFailures();
     if (next.kind === 'list') void refreshListings();
   }
 
@@ -59,6 +67,7 @@ export function NativeMarketplace() {
             success={importOutcome === 'imported' ? t('marketPage.imported') : undefined}
             error={importOutcome === 'failed' ? t('marketPage.importFailed') : undefined}
           />
+          <InstallFailures />
         </div>
         <PillItem
           icon={Settings}
@@ -81,6 +90,20 @@ export function NativeMarketplace() {
       </div>
     </div>
   );
+}
+
+/** Of installs that went on after the user had left the app's page. */
+function InstallFailures() {
+  const t = useT();
+  const locale = useUIStore((state) => state.locale);
+  const failures = useMarketplaceStore((state) => state.unseenInstallFailures);
+  const listings = useMarketplaceStore((state) => state.listings);
+  const describe = ({ familyId, appId, error }: InstallFailure) => {
+    const listing = listings.find(({ family }) => family.family_id === familyId);
+    const name = listing ? translateFamily(listing.family, locale).title : appId;
+    return t('marketBrowse.installFailed', { error: `${name}: ${error}` });
+  };
+  return failures.map((failure) => <Messages key={describe(failure)} error={describe(failure)} />);
 }
 
 interface PillItemProps extends Pick<ButtonProps, 'icon' | 'onClick'> {

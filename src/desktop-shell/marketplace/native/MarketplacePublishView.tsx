@@ -1,5 +1,5 @@
 import { cx, TabPanel, Tabs } from '@kivostrell/ui';
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
 import { NOT_OWN_APP } from '../../../../contracts/marketplace/records.ts';
 import { appIdOf, appNameOf } from '../../../store/apps/app-entry.ts';
@@ -16,7 +16,7 @@ import type { AppCardProps } from './publish/card-parts.tsx';
 import { PublishedCard } from './publish/PublishedCard.tsx';
 import { PublishRow } from './publish/PublishRow.tsx';
 import { ownReleaseOf, reviewStateOf } from './publish/publish-rules.ts';
-import { PublishSession, type PublishTab } from './publish/publish-session.ts';
+import { type PublishTab, publishSession as session } from './publish/publish-session.ts';
 import { ServiceNotice } from './ServiceNotice.tsx';
 
 interface MarketplacePublishViewProps {
@@ -29,10 +29,10 @@ export function MarketplacePublishView({ onGoToSettings }: MarketplacePublishVie
   const releases = useMarketplaceStore((state) => state.publisherReleases);
   const allApps = useAppStore((state) => state.apps);
   const apps = useMemo(() => allApps.filter(({ status }) => status === 'active'), [allApps]);
-  const [session] = useState(() => new PublishSession());
   const { apps: states, tab } = useStore(session.state);
   useEffect(() => void Promise.all([refreshConfig(), refreshPublisherReleases()]), []);
-  useEffect(() => void session.check(apps.map(appIdOf)), [session, apps]);
+  useEffect(() => void session.check(apps.map(appIdOf)), [apps]);
+  useEffect(() => () => session.leave(), []);
   if (!hasService) return <ServiceNotice error="" onRetry={refreshPublisherReleases} />;
 
   const cards = apps.flatMap((app): AppCardProps[] => {

@@ -1,6 +1,10 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { MarketRelease } from '../../../../../contracts/marketplace/records.ts';
-import { install, useMarketplaceStore } from '../../../../store/marketplace-store.ts';
+import {
+  install,
+  noteInstallFailure,
+  useMarketplaceStore,
+} from '../../../../store/marketplace-store.ts';
 import { useT } from '../../../../store/translate.ts';
 import { useUIStore } from '../../../../store/ui/ui-store.ts';
 import { installProgressLabel } from '../format.ts';
@@ -24,14 +28,22 @@ export function InstallControl(props: InstallControlProps) {
   const progress = useMarketplaceStore((state) => state.installProgress.get(release_id));
   const [outcome, setOutcome] = useState<{ appId?: string; error?: string }>({});
   const { appId, error } = outcome;
+  const isShown = useRef(true);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
 
   async function start() {
     setOutcome({});
     const ids = { family_id: familyId, variant_id: variantId, release_id };
     const reply = await install({ ...ids, artifact_sha256, version, manifest_app_id });
-    if (reply.ok) setOutcome({ appId: reply.app_id });
-    else if (!('errorCode' in reply && reply.errorCode === 'E_CONFLICT_USER_CANCEL'))
-      setOutcome({ error: reply.error });
+    if (reply.ok) return setOutcome({ appId: reply.app_id });
+    if ('errorCode' in reply && reply.errorCode === 'E_CONFLICT_USER_CANCEL') return;
+    if (isShown.current) return setOutcome({ error: reply.error });
+    noteInstallFailure({ familyId, appId: manifest_app_id, error: reply.error });
   }
 
   const idleLabel = t(appId ? 'marketBrowse.open' : 'marketBrowse.install');

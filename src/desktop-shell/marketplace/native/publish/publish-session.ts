@@ -1,4 +1,4 @@
-// The state of the publish page while it is open, and what its cards can do.
+// The state of the publish page, and what its cards can do.
 import { createStore } from 'zustand';
 import type { PublishRecord } from '../../../../../contracts/ipc/marketplace.ts';
 import { resolveLocalizedString } from '../../../../../contracts/locales.ts';
@@ -52,7 +52,7 @@ interface PublishSessionState {
  */
 const delistedVersions = new Map<string, string>();
 
-export class PublishSession {
+class PublishSession {
   readonly state = createStore<PublishSessionState>(() => ({
     tab: 'unpublished',
     apps: new Map(),
@@ -61,6 +61,15 @@ export class PublishSession {
   async check(appIds: readonly string[]): Promise<void> {
     const records = await readRecords();
     await Promise.all(appIds.map((appId) => this.#check(appId, ownValue(records, appId))));
+  }
+
+  /** Forgets all but the work in progress: the next visit shows how that has ended. */
+  leave(): void {
+    const { apps } = this.state.getState();
+    const isAtWork = ({ status }: AppPublishState) =>
+      status?.kind === 'publishing' || status?.kind === 'delisting';
+    const kept = new Map([...apps].filter(([, state]) => isAtWork(state)));
+    this.state.setState({ tab: 'unpublished', apps: kept });
   }
 
   update(appId: string, fields: Partial<AppPublishState>): void {
@@ -80,8 +89,9 @@ export class PublishSession {
     // Every installed app gets a DNA id, so having one does not make this an update.
     const context = { hasDna: Boolean(published), currentVersion };
     const reply = await askMarketplace((api) => api.marketplaceGenerateChangelog?.(appId, context));
-    // The user may have started typing meanwhile.
-    if (reply.ok && !this.#of(appId)?.changelog) this.update(appId, { changelog: reply.changelog });
+    // The user may have started typing meanwhile, or left the page.
+    if (reply.ok && this.#of(appId)?.changelog === '')
+      this.update(appId, { changelog: reply.changelog });
   }
 
   /** Answers whether the release was created. */
@@ -138,6 +148,9 @@ export class PublishSession {
     return this.state.getState().apps.get(appId);
   }
 }
+
+export const publishSession = new PublishSession();
+export type { PublishSession };
 
 async function readRecords(): Promise<Record<string, PublishRecord>> {
   return (
