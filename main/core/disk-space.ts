@@ -39,6 +39,8 @@ export async function hasRoomFor(
 ): Promise<boolean> {
   const isEnough = async () => (await readFreeBytes()) >= NEEDED_TO_START + bytes;
   if (await isEnough()) return true;
+  // The user is told once, not again with each write.
+  if (!existsSync(reserveFile())) return false;
   await giveUpReserve();
   return isEnough();
 }
