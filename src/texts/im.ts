@@ -50,6 +50,10 @@ export const imTexts = defineTexts({
   qrUserCode: { en: 'Verification code: {code}', zh: '验证码：{code}' },
   qrSuccess: { en: 'The bot is set up.', zh: '机器人已接入。' },
   qrExpired: { en: 'The QR code has expired.', zh: '二维码已过期。' },
+  unreachable: {
+    en: 'The service cannot be reached. Check your internet connection, then try again.',
+    zh: '无法连接该服务，请检查网络后重试。',
+  },
   qrDenied: { en: 'The request was declined on the phone.', zh: '已在手机上拒绝授权。' },
 
   mode: { en: 'How to connect', zh: '接入方式' },

@@ -21,3 +21,14 @@ test('a login polls until its code expires, and shows nothing after it was repla
   expect(await follow(9000)).toEqual([false, 'generating waiting poll waiting poll fail']);
   expect(await follow(500)).toEqual([false, 'generating waiting']);
 });
+
+test('a login without a connection says so in words that users know', async () => {
+  const seen: QrState[] = [];
+  const begin = () => Promise.reject(new TypeError('fetch failed'));
+  const flow = { begin, poll: begin };
+  await runQrLogin(flow, (state) => seen.push(state), new AbortController().signal);
+  expect(seen.at(-1)).toEqual({
+    kind: 'fail',
+    error: expect.stringContaining('cannot be reached'),
+  });
+});

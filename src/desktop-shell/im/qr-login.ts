@@ -1,6 +1,6 @@
 // The course of a login by QR code, for both bots.
-import { messageOf } from '../../../contracts/message-of.ts';
 import { t } from '../../store/translate.ts';
+import { describeFailure } from './describe-failure.ts';
 
 export interface QrCode {
   qrUrl: string;
@@ -43,7 +43,7 @@ export async function runQrLogin<Code extends QrCode>(
     show({ kind: 'success' });
     return !signal.aborted;
   } catch (error) {
-    show({ kind: 'fail', error: messageOf(error) });
+    show({ kind: 'fail', error: describeFailure(error) });
     return false;
   }
 }

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { messageOf } from '../../../contracts/message-of.ts';
+import { describeFailure } from './describe-failure.ts';
 
 export type Action = ReturnType<typeof useAction>;
 
@@ -10,7 +10,7 @@ export function useAction() {
   async function run(name: string, work: () => Promise<unknown>): Promise<void> {
     setBusy(name);
     setError('');
-    await work().catch((failure) => setError(messageOf(failure)));
+    await work().catch((failure) => setError(describeFailure(failure)));
     setBusy((current) => (current === name ? undefined : current));
   }
   return { busy, error, run };
