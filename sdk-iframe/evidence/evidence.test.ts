@@ -91,6 +91,7 @@ test.each<[string, string, object, string[]]>([
   ['host_process', 'ok', { args: ['-loglevel', 'error'], exitCode: 0 }, []],
   ['app_fs', 'ok', { errorCode: 'NOT_FOUND', message: 'No errors.json' }, []],
   ['runtime_console', 'error', { message: POP_UP_REFUSAL }, []],
+  ['runtime_console', 'error', { message: 'no', isOfMain: true }, []],
   ['unknown', 'error', {}, []],
   ['host_process', 'ok', { exitCode: 2, stderrTail: 'no' }, ['host_process.act: 2 no']],
   ['', 'ok', { notes: ['Unhandled'] }, ['sandbox.act: ok']],

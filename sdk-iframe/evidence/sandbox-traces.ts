@@ -70,6 +70,8 @@ export function collectBlockersFromTraces(traces: SandboxTrace[]): string[] {
 function isBlocker({ status, detail }: SandboxTrace): boolean {
   // The self-test itself refuses dialogs, and a missing optional file is recorded as "ok".
   if (isTestRefusal(textOf(detail.message))) return false;
+  // The user has had the main copy open, which the run does not change.
+  if (detail.isOfMain) return false;
   if (status === 'error' || Number(detail.exitCode)) return true;
   if (detail.errorCode === 'NOT_FOUND') return false;
   // Only values count: a clean probe has an empty list named `errors`.

@@ -2,6 +2,7 @@
 import { foldWhitespace } from '../../contracts/authoring/request-text.ts';
 import { callBridge } from '../../contracts/cli-bridge/client.ts';
 import { isRecord, isText, recordOf } from '../../contracts/records.ts';
+import { isTestRefusal } from '../../contracts/review/trial-errors.ts';
 import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
 
 const readTimeoutMs = 5000;
@@ -45,7 +46,9 @@ export async function fetchAppRuntimeLogsForChat(
 
 function entriesOf(value: unknown): Record<string, unknown>[] {
   const { entries } = recordOf(value);
-  return Array.isArray(entries) ? entries.filter(isRecord) : [];
+  // A self-test refuses calls that the app may make otherwise. It shares the app's logs.
+  const isReal = (entry: Record<string, unknown>) => !isTestRefusal(entryText(entry));
+  return Array.isArray(entries) ? entries.filter(isRecord).filter(isReal) : [];
 }
 
 function entryText(entry: Record<string, unknown>): string {
