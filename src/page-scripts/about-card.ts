@@ -58,7 +58,10 @@ function toggleAboutCard(about: AboutCard): void {
   tile.style.backgroundColor = about.color;
   if (about.iconUrl) tile.style.background = `center / contain no-repeat url("${about.iconUrl}")`;
   const heading = add(header, 'flex: 1; min-width: 0');
-  const title = add(heading, 'display: flex; align-items: center; gap: 8px; white-space: nowrap');
+  const title = add(
+    heading,
+    'display: flex; flex-wrap: wrap; align-items: center; gap: 0 8px; white-space: nowrap',
+  );
   add(title, 'overflow: hidden; text-overflow: ellipsis; font-weight: 600', about.name);
   add(title, `padding: 0 6px; border-radius: 6px; font-size: 11px; ${tint}`, `v${about.version}`);
   if (about.author) add(heading, `font-size: 12px; color: ${mutedText}`, about.author);
