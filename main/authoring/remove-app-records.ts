@@ -14,7 +14,14 @@ export async function removeAppRecords(appId: string): Promise<void> {
     getUserDataDir(),
     process.env,
   );
-  const folders = [stagingRoot, draftsRoot, ledgerRoot, join(getDotFolder(), 'events')];
+  const folders = [
+    stagingRoot,
+    draftsRoot,
+    // Workspaces that were set aside, with the files that the user had attached.
+    join(draftsRoot, '.history'),
+    ledgerRoot,
+    join(getDotFolder(), 'events'),
+  ];
   const sessionFolders = [
     join(dirname(draftsRoot), 'sessions'),
     ...(await findEntries(join(runStoreRoot, 'sessions'), () => true)),
