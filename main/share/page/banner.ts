@@ -25,7 +25,7 @@ const barStyle =
 const linkStyle = 'flex:none;font-size:11px;color:#6b5a1a;text-decoration:underline';
 const closeStyle =
   'position:absolute;right:6px;top:50%;transform:translateY(-50%);width:24px;height:24px;' +
-  'min-height:0;padding:0;border:0;background:none;color:inherit;font:16px/1 system-ui;cursor:pointer';
+  'margin:0;min-height:0;padding:0;border:0;background:none;color:inherit;font:16px/1 system-ui;cursor:pointer';
 
 export function pickShareBannerLang(acceptLanguage = ''): ShareBannerLang {
   return /^\s*en/i.test(acceptLanguage) ? 'en' : 'zh';
