@@ -195,6 +195,21 @@ test.each(Object.entries(sources))('an app follows %s and keeps its edits', asyn
   expect(Object.keys(readFiles(join(userData, '.kivostrell/update-staging')))).toEqual([]);
 });
 
+test('a release that came out since the check is not offered again after its install', async () => {
+  const path = join(userData, 'releases');
+  await importApp({ update_source: { type: 'directory', path } });
+  const release = (version: string) =>
+    writeFiles(path, {
+      'manifest.json': JSON.stringify({ id: appId, version, quarn_file: 'notes.kivo' }),
+      'notes.kivo': packageOf(version),
+    });
+  release('1.1.0');
+  const [update] = await poll();
+  release('1.2.0');
+  expect(await call('install', { update })).toMatchObject({ ok: true, installed_version: '1.2.0' });
+  expect(await poll()).toEqual([]);
+});
+
 test('a merge or an import that changes the release corrects which updates are new', async () => {
   const release = await sources['the marketplace']();
   await release('1.1.0', '');

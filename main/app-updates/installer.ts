@@ -38,13 +38,13 @@ interface InstallParams {
   marketplace_release_id?: string | undefined;
 }
 
-type Installed = Extract<InstallResult, { ok: true }>;
+type Installed = Extract<InstallResult, { ok: true }> & { version: string };
 
 /** Never throws. A failure is also stored in the app's record; a success is pushed to the shell. */
 export async function downloadAndInstallUpdate(
   params: InstallParams,
 ): Promise<InstallUpdateResult> {
-  const { app_id, remote_version } = params;
+  const { app_id } = params;
   const [userDataDir, checkedAt] = [getUserDataDir(), new Date().toISOString()];
   const source = readAppUpdateState(userDataDir, app_id)?.update_source;
   if (!source) return { ok: false, app_id, error: describeUnsubscribed(app_id) };
@@ -53,8 +53,8 @@ export async function downloadAndInstallUpdate(
   try {
     const installed = await install(params, source, stagedPath);
     await finishUpdate(installed, params, source);
-    const { app_id: installedId, keepsOwnWork } = installed;
-    const result = { ok: true, app_id: installedId, installed_version: remote_version } as const;
+    const { app_id: installedId, version: installed_version, keepsOwnWork } = installed;
+    const result = { ok: true, app_id: installedId, installed_version } as const;
     return { ...result, ...(keepsOwnWork && { keeps_own_work: true }) };
   } catch (cause) {
     const failure = { ok: false, error: messageOf(cause) } as const;
@@ -79,7 +79,7 @@ async function install(
   if (expected && expected.toLowerCase() !== digest) {
     throw new Error(`sha256 mismatch: expected ${expected}, got ${digest}`);
   }
-  await assertHoldsVersion(artifactPath, params.remote_version);
+  const version = await readPackageVersion(artifactPath, params.remote_version);
   // An app that was deleted during the download must not come back.
   if (!readAppUpdateState(getUserDataDir(), app_id)) throw new Error(describeUnsubscribed(app_id));
 
@@ -91,22 +91,27 @@ async function install(
       name: app_id,
       targetAppId: chooseTargetId(params),
       sessionId: `update-${app_id}-${Date.now()}`,
-      release: { version: params.remote_version, releaseId: params.marketplace_release_id },
+      release: { version, releaseId: params.marketplace_release_id },
       hooks: buildConsentHooks(source.type === 'marketplace' ? 'marketplace' : 'file-import'),
     })
     .catch((error) => {
       throw new Error(`install threw: ${messageOf(error)}`);
     });
-  if (result.ok) return result;
+  if (result.ok) return { ...result, version };
   throw new Error(`install pipeline rejected: ${result.error.code} ${result.error.message}`.trim());
 }
 
-/** A stale package would be recorded as the new version, which would never be offered again. */
-async function assertHoldsVersion(artifactPath: string, offered: string): Promise<void> {
+/**
+ * The source may have released again since the check. An older package is refused: recorded as the
+ * offered version, it would keep that from ever being offered again.
+ */
+async function readPackageVersion(artifactPath: string, offered: string): Promise<string> {
   const { version } = (await peekManifestJson(await readFile(artifactPath))) ?? {};
-  if (isText(version) && looseVersionGt(offered, version)) {
+  if (!isText(version)) return offered;
+  if (looseVersionGt(offered, version)) {
     throw new Error(`the source offers ${offered}, but its package holds ${version}`);
   }
+  return looseVersionGt(version, offered) ? version : offered;
 }
 
 /** A source must not replace another app: it would inherit that app's data, secrets and grants. */
@@ -124,8 +129,8 @@ function chooseTargetId({ app_id, remote_app_id }: InstallParams): string {
 
 /** The update is committed by now, so none of these steps may report a failure. */
 async function finishUpdate(
-  { app_id, installMode }: Installed,
-  { app_id: previousId, remote_version: version, marketplace_release_id }: InstallParams,
+  { app_id, installMode, version }: Installed,
+  { app_id: previousId, marketplace_release_id }: InstallParams,
   source: UpdateSource,
 ): Promise<void> {
   await attempt('post-commit state write', () => {

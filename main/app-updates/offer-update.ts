@@ -133,7 +133,7 @@ async function acceptUpdate(
     marketplace_release_id: state.latest_known_release_id ?? undefined,
   });
   if (result.ok) {
-    const notes = [t('update.doneDetail', { version })];
+    const notes = [t('update.doneDetail', { version: result.installed_version })];
     if (result.keeps_own_work) notes.push(t('update.keptWork'));
     await show('info', t('update.done', { name }), notes.join('\n\n'));
   } else await showFailure(explain(result.error));
