@@ -1,6 +1,6 @@
 // What `kivoapp authoring run` writes to standard error, and reads from standard input.
 import type { ResultMessage } from '@kivostrell/coding-agent/messages';
-import { isRecord } from '../records.ts';
+import { parseRecord } from '../records.ts';
 
 export const ORCHESTRATOR_MARKER = '@@ORCH@@';
 
@@ -62,10 +62,6 @@ export const formatOrchestratorLine = (event: OrchestratorEvent) =>
 export function parseOrchestratorLine(line: string): OrchestratorEvent | undefined {
   const start = line.indexOf(ORCHESTRATOR_MARKER);
   if (start < 0) return undefined;
-  try {
-    const event: unknown = JSON.parse(line.slice(start + ORCHESTRATOR_MARKER.length));
-    return isRecord(event) ? (event as OrchestratorEvent) : undefined;
-  } catch {
-    return undefined;
-  }
+  const event = parseRecord(line.slice(start + ORCHESTRATOR_MARKER.length));
+  return event as OrchestratorEvent | undefined;
 }

@@ -1,4 +1,5 @@
 // Masking and shortening of texts that are shown to the user. Nothing here changes stored data.
+import { foldWhitespace } from './request-text.ts';
 
 // The quotes may be escaped: JSON often arrives inside another JSON string.
 const secretPattern =
@@ -22,10 +23,8 @@ export function sanitizePath(value: unknown): string {
   return segments.slice(-3).join('/');
 }
 
-export const collapseWhitespace = (text: string) => text.replace(/\s+/g, ' ').trim();
-
 /** The text on one line of at most `maxLength` characters. */
 export function summarizeInline(text: string, maxLength = 72): string {
-  const line = collapseWhitespace(text);
+  const line = foldWhitespace(text);
   return line.length > maxLength ? `${line.slice(0, maxLength - 1)}…` : line;
 }

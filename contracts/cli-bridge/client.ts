@@ -2,7 +2,7 @@
 // through a proxy, and gives up after five minutes, which a long interaction can outlast.
 import type { IncomingMessage } from 'node:http';
 import { messageOf } from '../message-of.ts';
-import { isRecord, isText } from '../records.ts';
+import { isRecord, isText, parseRecord } from '../records.ts';
 import { readDiscovery } from './discovery.ts';
 import type { BridgeFailure, LogStreamEvent } from './messages.ts';
 import {
@@ -103,7 +103,7 @@ function toQuery(input: object): string {
 async function readResult<Output>(response: IncomingMessage): Promise<CliBridgeResult<Output>> {
   let text = '';
   for await (const chunk of response) text += chunk;
-  const json = parseRecord(text);
+  const json = parseRecord(text) ?? null;
   const status = response.statusCode ?? 0;
   if (json && status >= 200 && status < 300 && json.ok !== false) {
     return { ok: true, status, json: json as Output, error: '' };
@@ -120,13 +120,4 @@ function describeFailure(json: Record<string, unknown> | null): string | undefin
   const coded = [error, json, ...actionErrors].filter(isRecord).find((one) => one.errorCode);
   if (!coded) return [error, message].find(isText);
   return `${coded.errorCode}: ${coded.msg ?? JSON.stringify(coded.actual ?? coded.ruleId)}`;
-}
-
-function parseRecord(text: string): Record<string, unknown> | null {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : null;
-  } catch {
-    return null;
-  }
 }

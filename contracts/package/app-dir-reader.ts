@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { KivoManifestV2 } from '../manifest/types.ts';
-import { isRecord, isText } from '../records.ts';
+import { isRecord, isText, parseRecord } from '../records.ts';
 import { normalizeV2IdToV1AppId } from './app-id.ts';
 import type { ServerConfig } from './server-config.ts';
 
@@ -136,13 +136,7 @@ export function readNormalizedServerConfig(folder: string): ServerConfig | undef
 
 /** A JSON object file of the folder; undefined when it is missing or malformed. Throws on I/O errors. */
 export function readJsonRecord(folder: string, name: string): JsonRecord | undefined {
-  const text = readText(folder, name);
-  try {
-    const value: unknown = JSON.parse(text ?? '');
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
+  return parseRecord(readText(folder, name) ?? '');
 }
 
 function readText(folder: string, name: string): string | undefined {

@@ -1,5 +1,5 @@
 import type { ManifestEntry } from '../manifest/types.ts';
-import { isRecord } from '../records.ts';
+import { parseRecord } from '../records.ts';
 import { unlistedFiles } from './check-files.ts';
 import { blobBytes, type PackageBlob, type PackageFileMap } from './files.ts';
 
@@ -19,11 +19,5 @@ export function withFileList(
   return { files: new Map([...files, ['manifest.json', { kind: 'text', content }]]) };
 }
 
-export function parseManifest(blob: PackageBlob | undefined): Record<string, unknown> | undefined {
-  try {
-    const manifest: unknown = JSON.parse(blob?.kind === 'text' ? blob.content : '');
-    return isRecord(manifest) ? manifest : undefined;
-  } catch {
-    return undefined;
-  }
-}
+export const parseManifest = (blob: PackageBlob | undefined) =>
+  blob?.kind === 'text' ? parseRecord(blob.content) : undefined;

@@ -6,7 +6,7 @@ import type {
 } from '../../contracts/app-bridge/actions/agent-tasks.ts';
 import type { StreamEvent } from '../../contracts/app-bridge/page-messages.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { isRecord, isText } from '../../contracts/records.ts';
+import { isRecord, isText, parseRecord } from '../../contracts/records.ts';
 import type { ProcessStream } from '../host-process/process-stream.ts';
 import { formatClaudeStreamJsonUserMessage } from './framing.ts';
 import {
@@ -117,7 +117,7 @@ export class Participant {
   }
 
   #readLine(text: string, prompt: string): void {
-    const line = parseLine(text);
+    const line = parseRecord(text) ?? {};
     const sessionId = line.session_id ?? line.thread_id;
     // It becomes an argument of the next turn.
     if (isText(sessionId) && !sessionId.startsWith('-')) this.#cliSessionId = sessionId;
@@ -140,14 +140,5 @@ export class Participant {
   #endTurn(error: string | null): void {
     this.#status = error === null ? 'idle' : 'failed';
     this.#lastError = error;
-  }
-}
-
-function parseLine(text: string): Record<string, unknown> {
-  try {
-    const line: unknown = JSON.parse(text);
-    return isRecord(line) ? line : {};
-  } catch {
-    return {};
   }
 }

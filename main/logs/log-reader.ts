@@ -1,5 +1,5 @@
 // Reads the newest entries of an app's log, tolerating a line that is still being written.
-import { isRecord } from '../../contracts/records.ts';
+import { parseRecord } from '../../contracts/records.ts';
 import { type AppLogName, resolveAppLogPath } from '../app-home/app-paths.ts';
 import { readTextIfThere } from '../core/read-text.ts';
 
@@ -36,7 +36,7 @@ export function parseJsonlContent(text: string, options: JsonlTailOptions = {}):
   return text
     .split('\n')
     .slice(-MAX_SCAN_LINES)
-    .map(parseEntry)
+    .map(parseRecord)
     .filter((entry) => entry !== undefined)
     .filter((entry) => Number.isNaN(since) || isSince(entry.ts, since))
     .slice(-tail);
@@ -55,14 +55,4 @@ function timeOf(bound: unknown): number {
 
 function isSince(ts: unknown, since: number): boolean {
   return typeof ts === 'string' && Date.parse(ts) >= since;
-}
-
-function parseEntry(line: string): JsonlEntry | undefined {
-  if (line.trim() === '') return undefined;
-  try {
-    const value: unknown = JSON.parse(line);
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
 }

@@ -6,7 +6,7 @@ import {
   type ShortcodeRequest,
 } from '@kivostrell/share-relay/protocol';
 import { z } from 'zod';
-import { isRecord, isText } from '../../contracts/records.ts';
+import { isText, parseRecord } from '../../contracts/records.ts';
 import { proxiedFetch } from '../core/network.ts';
 import { buildTunnelHttpOrigin, type ShareHostConfig } from './config.ts';
 
@@ -114,7 +114,7 @@ export class ControlPlane {
       const clockLeadMs = readClockLead(response.headers.get('date'));
       const text = await response.text();
       const { ok, status } = response;
-      return { clockLeadMs, ok, status, text, body: parseObject(text) };
+      return { clockLeadMs, ok, status, text, body: parseRecord(text) ?? {} };
     } catch (cause) {
       throw new Error(`share-host-runtime: the relay at ${origin} cannot be reached`, { cause });
     }
@@ -144,13 +144,4 @@ function failure(what: string, { status, text, body }: Reply): Error {
     fields.map((name) => ` ${name}=${body[name]}`).join('') ||
     (text && ` body=${text.slice(0, 200)}`);
   return new Error(`share-host-runtime: ${what} failed status=${status}${detail}`);
-}
-
-function parseObject(text: string): Record<string, unknown> {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : {};
-  } catch {
-    return {};
-  }
 }

@@ -1,5 +1,5 @@
 // Collects the answer of a model's stream. One tolerant parser serves all protocols: relays mix them.
-import { isRecord, isText, listOf, recordOf } from '../../../contracts/records.ts';
+import { isText, listOf, parseRecord, recordOf } from '../../../contracts/records.ts';
 
 type Fields = Record<string, unknown>;
 
@@ -58,7 +58,7 @@ export class AnswerParser {
       .map((line) => line.slice('data:'.length));
     // Some providers answer with plain JSON instead of events.
     for (const text of dataLines.length > 0 ? dataLines : [frame]) {
-      const payload = parseObject(text);
+      const payload = parseRecord(text);
       if (payload) this.#parsePayload(payload);
       else if (text.trim() === '[DONE]') this.#seen.add('finish');
     }
@@ -127,13 +127,4 @@ function textOf(value: unknown): string {
   if (typeof value === 'string') return value;
   const texts = listOf(value).map((block) => recordOf(block).text);
   return texts.filter(isText).join('');
-}
-
-function parseObject(text: string): Fields | undefined {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
 }

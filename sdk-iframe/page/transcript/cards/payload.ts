@@ -1,5 +1,6 @@
 // Reads the fields of a card's payload, which the model may have written.
-import { collapseWhitespace, redactForDisplay } from '../../../../contracts/authoring/redact.ts';
+import { redactForDisplay } from '../../../../contracts/authoring/redact.ts';
+import { foldWhitespace } from '../../../../contracts/authoring/request-text.ts';
 import { isRecord, listOf } from '../../../../contracts/records.ts';
 import { t } from '../../texts/catalog.ts';
 import type { Fields } from '../store/messages.ts';
@@ -22,7 +23,7 @@ export function recordsOf(value: unknown, name: string): Fields[] {
 
 /** The text in the user's terms, or nothing if it is about the tools behind the scenes. */
 export function sanitizeUserText(value: unknown): string {
-  const text = collapseWhitespace(redactForDisplay(value));
+  const text = foldWhitespace(redactForDisplay(value));
   if (internalWords.test(text)) return '';
   return text
     .replace(/\bindex\.html\b/gi, t('cards.pageFile'))

@@ -1,5 +1,5 @@
 // An agent writes a card into its text as a ```card:kind fence or as a <card:kind> element.
-import { isRecord } from '../../../../contracts/records.ts';
+import { parseRecord } from '../../../../contracts/records.ts';
 import type { Card, Fields, TranscriptMessage } from './messages.ts';
 
 type Segment = { text: string } | { cardType: string; payload: Fields };
@@ -44,20 +44,12 @@ export function splitCardBlocks(text: string): Segment[] {
   let end = 0;
   for (const match of hasCardOpener(text) ? text.matchAll(blockPattern) : []) {
     const cardType = (match[1] ?? match[3] ?? '').toLowerCase().replace(/[.-]/g, '_');
-    const payload = parsePayload((match[2] ?? match[4] ?? '').trim());
+    const body = (match[2] ?? match[4] ?? '').trim();
+    const payload = parseRecord(body) ?? { __raw: body };
     segments.push({ text: text.slice(end, match.index) }, { cardType, payload });
     end = match.index + match[0].length;
   }
   return end === 0 ? [] : [...segments, { text: text.slice(end) }];
-}
-
-function parsePayload(body: string): Fields {
-  try {
-    const value: unknown = JSON.parse(body);
-    return isRecord(value) ? value : { __raw: body };
-  } catch {
-    return { __raw: body };
-  }
 }
 
 /** Keeps the last card of each run and key. It inherits the id and times of the one it replaces. */

@@ -1,6 +1,6 @@
 // The ordered items of one app's chat. The store neither renders nor saves them.
 import type { LedgerSnapshot } from '../../../../contracts/authoring/delivery-ledger.ts';
-import { collapseWhitespace } from '../../../../contracts/authoring/redact.ts';
+import { foldWhitespace } from '../../../../contracts/authoring/request-text.ts';
 import { presentToolUse } from '../../../../contracts/authoring/tool-presenters.ts';
 import { parseJson } from '../../../../contracts/markers/grammar.ts';
 import { isRecord, isText } from '../../../../contracts/records.ts';
@@ -336,7 +336,7 @@ export class TranscriptStore {
 
   private understandingOf({ understanding }: Fields): AssistantText[] {
     const source = 'requirement_understanding';
-    const text = collapseWhitespace(String(understanding ?? '')).replace(/^我的理解[：:]\s*/, '');
+    const text = foldWhitespace(String(understanding ?? '')).replace(/^我的理解[：:]\s*/, '');
     const isShown = this.state.messages
       .slice(-understandingWindow)
       .some((one) => one.type === 'assistant_text' && one.source === source && one.text.trim());
