@@ -22,6 +22,7 @@ const MAX_ARTIFACT_BYTES = 500 * 1024 * 1024;
 /** A CDN answers 404 for a while after a release is published. */
 const PROPAGATION_RETRY = { attempts: 3, delayMs: 3000 };
 const ATTEMPT_TIMEOUT_MS = 10 * 60_000;
+const MAX_SILENCE_MS = 30_000;
 const SPEED_SAMPLE_MS = 500;
 
 /** The release's own download address if it has one, else the service's. Never throws. */
@@ -48,20 +49,32 @@ export async function downloadArtifact(
   url: string,
   expectedSha256: string,
   report: ProgressReporter = () => {},
-  { maxBytes = MAX_ARTIFACT_BYTES, retryDelayMs = PROPAGATION_RETRY.delayMs } = {},
+  {
+    maxBytes = MAX_ARTIFACT_BYTES,
+    retryDelayMs = PROPAGATION_RETRY.delayMs,
+    maxSilenceMs = MAX_SILENCE_MS,
+  } = {},
 ): Promise<DownloadResult> {
   let activity = 'The package cannot be downloaded';
   try {
     for (let attempt = 1; ; attempt++) {
-      const signal = AbortSignal.timeout(ATTEMPT_TIMEOUT_MS);
-      const response = await proxiedFetch(url, { headers: clientHeaders(), signal });
-      if (response.ok) {
-        activity = 'The download was interrupted';
-        return await readVerified(response, expectedSha256, maxBytes, report);
-      }
-      await response.body?.cancel();
-      if (response.status !== 404 || attempt === PROPAGATION_RETRY.attempts) {
-        return classifyStatus(response.status);
+      const silence = new AbortController();
+      const stalled = new Error(`nothing came for ${maxSilenceMs / 1000} s`);
+      const timer = setTimeout(() => silence.abort(stalled), maxSilenceMs);
+      try {
+        const signal = AbortSignal.any([AbortSignal.timeout(ATTEMPT_TIMEOUT_MS), silence.signal]);
+        const response = await proxiedFetch(url, { headers: clientHeaders(), signal });
+        if (response.ok) {
+          activity = 'The download was interrupted';
+          const onData = () => timer.refresh();
+          return await readVerified(response, expectedSha256, { maxBytes, report, onData });
+        }
+        await response.body?.cancel();
+        if (response.status !== 404 || attempt === PROPAGATION_RETRY.attempts) {
+          return classifyStatus(response.status);
+        }
+      } finally {
+        clearTimeout(timer);
       }
       await sleep(retryDelayMs);
     }
@@ -73,8 +86,7 @@ export async function downloadArtifact(
 async function readVerified(
   { headers, body }: Response,
   expectedSha256: string,
-  maxBytes: number,
-  report: ProgressReporter,
+  { maxBytes, report, onData }: { maxBytes: number; report: ProgressReporter; onData: () => void },
 ): Promise<DownloadResult> {
   const declared = Number(headers.get('content-length'));
   const total_bytes = Number.isFinite(declared) && declared > 0 ? declared : undefined;
@@ -88,6 +100,7 @@ async function readVerified(
   let received = 0;
   let sample = { at: Date.now(), received, speed_bps: 0 };
   for await (const chunk of body ?? []) {
+    onData();
     received += chunk.length;
     if (received > maxBytes) {
       return failure('download_failed', `artifact too large (${received} bytes)`);

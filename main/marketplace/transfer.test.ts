@@ -16,6 +16,8 @@ const drop: Answer = (response) => response.destroy();
 const cut: Answer = (response) =>
   response.writeHead(200, { 'content-length': 99 }).write('pack', () => response.destroy());
 
+const stall: Answer = (response) => response.writeHead(200).write('pack');
+
 /** Gives each request the next answer. */
 async function serve(answers: Answer[]) {
   const requests: { headers: IncomingHttpHeaders; body: string }[] = [];
@@ -37,10 +39,12 @@ test.for<[string, Answer[], object, number?]>([
   ['a broken storage', [503], { errorCode: 'oss_unavailable' }],
   ['a refusal', [429], { errorCode: 'download_failed', error: 'HTTP 429' }],
   ['a cut', [cut], { error: expect.stringMatching(/^The download was interrupted/) }],
+  ['a stall', [stall], { error: 'The download was interrupted (nothing came for 0.5 s)' }],
   ['one byte too many', [200], { error: 'artifact too large (13 bytes)' }, 12],
 ])('a download meets %s', async ([, answers, expected, maxBytes = content.length]) => {
   const { url, requests } = await serve(answers);
-  const limits = { maxBytes, retryDelayMs: 1 };
+  const maxSilenceMs = answers.includes(stall) ? 500 : undefined;
+  const limits = { maxBytes, retryDelayMs: 1, maxSilenceMs };
   const digest = sha256(content).toUpperCase();
   expect(await downloadArtifact(url, digest, undefined, limits)).toMatchObject(expected);
   expect(requests).toHaveLength(answers.length);
