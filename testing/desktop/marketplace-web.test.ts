@@ -90,7 +90,7 @@ test('a user accepts the terms, sets a service, signs in, publishes, installs an
   const page = await setService(desktop, market);
   await signIn(desktop, page, market);
   await publishAndUpdate(desktop, page, market);
-  await installAndOpen(desktop, page);
+  await installAndOpen(desktop, page, market);
   await delist(desktop, page, market);
 
   await desktop.call('marketplaceWcvSendLocale', 'zh');
@@ -220,13 +220,24 @@ async function publishAndUpdate(desktop: OpenDesktop, page: Page, market: TestMa
   await checkPage(desktop, page, 'own-family');
 }
 
-async function installAndOpen(desktop: OpenDesktop, page: Page) {
+async function installAndOpen(desktop: OpenDesktop, page: Page, market: TestMarketplace) {
   await link(page, 'Discover').click();
   await sees(page, attack);
   await checkPage(desktop, page, 'discover');
   await page.getByLabel('Search apps').fill('TIME mallory');
   await page.getByRole('link', { name: /Notes/ }).waitFor({ state: 'detached' });
   await page.getByRole('link', { name: /Clock/ }).click();
+
+  // An install fails while the user is elsewhere.
+  const packages = join(market.folder, 'artifacts');
+  renameSync(packages, `${packages}-away`);
+  await button(page, 'Install').click();
+  await button(desktop.shell, 'Settings').click();
+  await expect.poll(desktop.output).toContain('download failed app=app.local.clock');
+  renameSync(`${packages}-away`, packages);
+  await button(desktop.shell, 'KivoHub').click();
+  await sees(page, 'Failed: HTTP 404');
+
   await button(page, 'Install').click();
   const consent = desktop.shell.getByRole('dialog', { name: 'Capability authorization' });
   await button(desktop.shell, 'Cancel').click();

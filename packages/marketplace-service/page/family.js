@@ -96,6 +96,9 @@ function branchCard(family, { variant, releases, permissions }, installed) {
 const releaseLabel = ({ version, created_at }) =>
   `v${version} · ${new Date(created_at).toLocaleDateString(document.documentElement.lang)}`;
 
+/** By release id: the installs that run, and those that have failed while nobody was looking. */
+const installs = new Map();
+
 /** `copy` is the installed app that follows this variant, if there is one. */
 function installControl({ family_id }, { variant_id }, release, copy) {
   const { release_id, artifact_sha256, version, manifest_app_id } = release;
@@ -110,13 +113,23 @@ function installControl({ family_id }, { variant_id }, release, copy) {
     status.show(t(phase === 'download' ? 'downloading' : 'installing'));
   }
 
+  function start() {
+    const target = { family_id, variant_id, release_id, artifact_sha256, version };
+    const installing = bridge.installRelease({ ...target, manifest_app_id }).then(orThrow);
+    installs.set(release_id, installing);
+    return installing;
+  }
+
   async function install() {
     const unsubscribe = bridge.onInstallProgress(showProgress);
     showProgress({ release_id, phase: 'download', percent: null });
     bar.hidden = false;
     try {
-      const target = { family_id, variant_id, release_id, artifact_sha256, version };
-      appId = orThrow(await bridge.installRelease({ ...target, manifest_app_id })).app_id;
+      appId = (await (installs.get(release_id) ?? start())).app_id;
+      installs.delete(release_id);
+    } catch (error) {
+      if (button.isConnected && !document.hidden) installs.delete(release_id);
+      throw error;
     } finally {
       unsubscribe();
       bar.hidden = true;
@@ -128,5 +141,7 @@ function installControl({ family_id }, { variant_id }, release, copy) {
   const onclick = action(status, () => (appId ? bridge.openApp(appId) : install()));
   const label = t(appId ? 'open' : copy ? 'update' : 'install');
   const button = h('button', { class: 'primary', onclick }, label);
+  // Once the page is shown, go on with the install that was started on an earlier visit.
+  setTimeout(() => !appId && installs.has(release_id) && button.isConnected && button.click());
   return { button, feedback: [bar, status.element] };
 }

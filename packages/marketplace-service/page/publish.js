@@ -4,8 +4,11 @@ import { action, field, h, heading, muted, statusLine, tile } from './dom.js';
 import { bridge, orThrow, requestIfSignedIn, requestSignedIn } from './service.js';
 import { t } from './texts.js';
 
-/** What the last action achieved, to be shown once after the refresh that follows it. */
-let success = '';
+/**
+ * The outcome of the last action, for `show` of the next page's status line: a success, or a failure
+ * that came after the user had left the page.
+ */
+let outcome = [];
 
 export async function publishPage(refresh) {
   const own = await requestIfSignedIn('/api/marketplace/publisher/releases');
@@ -22,19 +25,19 @@ export async function publishPage(refresh) {
   };
   const elsewhere = own.releases.filter((one) => !apps.some((app) => releaseOf(app) === one));
   const finish = (message) => {
-    success = message;
+    outcome = [message, 'success'];
     return refresh();
   };
   const cards = [
     ...apps.map((app) => appCard(app, releaseOf(app), finish)),
     ...elsewhere.map((release) => remoteCard(release, finish)),
   ];
-  const outcome = statusLine();
-  outcome.show(success, 'success');
-  success = '';
+  const status = statusLine();
+  status.show(...outcome);
+  outcome = [];
   return [
     heading(t('publishTitle')),
-    outcome.element,
+    status.element,
     cards.length ? cards : muted(t('nothingToPublish')),
   ];
 }
@@ -48,15 +51,17 @@ function appCard(app, release, finish) {
 
   const onsubmit = action(status, async () => {
     status.show(t('publishing'));
-    const published = orThrow(
-      await bridge.publishApp({
-        appId: app.id,
-        version: version.value,
-        changelog: changelog.value,
-        family_id: release?.family_id,
-        variant_id: release?.variant_id,
-      }),
-    );
+    const reply = await bridge.publishApp({
+      appId: app.id,
+      version: version.value,
+      changelog: changelog.value,
+      family_id: release?.family_id,
+      variant_id: release?.variant_id,
+    });
+    if (!reply.ok && reply.error !== 'cancelled' && !status.element.isConnected) {
+      outcome = [t('failed', `${app.name}: ${reply.error}`), 'error'];
+    }
+    const published = orThrow(reply);
     await bridge.savePublishRecord(app.id, published.version, published.sha256);
     await finish(t('published', published.version));
   });
