@@ -1,5 +1,5 @@
 // Requests to the service and to the desktop. All of them throw an error that can be shown.
-import { t } from './texts.js';
+import { refusalText, t } from './texts.js';
 
 /** Undefined in an ordinary browser, where the page can only browse. */
 export const bridge = window.kivoBridge;
@@ -37,12 +37,14 @@ export async function requestIfSignedIn(path) {
 /** For the replies of bridge members. What the user has declined is no failure. */
 export function orThrow(reply) {
   const isDeclined = reply.errorCode === 'E_CONFLICT_USER_CANCEL';
-  if (!reply.ok) throw new Error(isDeclined ? 'cancelled' : reply.error);
+  if (!reply.ok)
+    throw new Error(isDeclined ? 'cancelled' : refusalText(reply.errorCode, reply.error));
   return reply;
 }
 
 function bodyOf({ ok, status, body }) {
   if (ok) return body;
-  const message = body?.message ?? (status ? `HTTP ${status}` : t('unreachable'));
+  const message =
+    refusalText(body?.code, body?.message) ?? (status ? `HTTP ${status}` : t('unreachable'));
   throw Object.assign(new Error(message), { status, code: body?.code });
 }

@@ -70,6 +70,23 @@ const texts = {
   delisted: ['✓ Delisted', '✓ 已下架'],
 };
 
+/** The service explains its refusals in English; these are the ones that users meet. */
+const refusalsInChinese = {
+  E_BAD_CODE: '验证码错误或已过期。',
+  E_RATE_LIMITED: '操作过于频繁，请稍后再试。',
+  E_USERNAME_REQUIRED: '请为新账号填写用户名。',
+  E_USERNAME_TAKEN: '该用户名已被使用。',
+  E_USERNAME_INVALID: '用户名需为 2 到 32 个字母、数字、下划线或连字符。',
+  E_UNAUTHORIZED: '请先登录市场。',
+  E_VERSION_NOT_HIGHER: '版本号必须高于已发布的版本。',
+  E_DELISTED: '该应用已被发布者下架。',
+  E_NOT_FOUND: '市场中没有该内容。',
+  E_INTERNAL: '市场服务内部出错，请稍后再试。',
+};
+
+export const refusalText = (code, message) =>
+  (currentLocale() === 'zh' && refusalsInChinese[code]) || message;
+
 export function currentLocale() {
   const asked = window.kivoBridge?.env.locale ?? new URLSearchParams(location.search).get('locale');
   return /^zh/i.test(asked ?? navigator.language) ? 'zh' : 'en';
