@@ -18,8 +18,8 @@ const cdnPackagePaths: Readonly<Record<string, string>> = {
 };
 export const ALLOWED_CDN_HOSTS: readonly string[] = Object.keys(cdnPackagePaths);
 
-const packageNamePattern = /^(?:@[\w.-]+\/)?\w[\w.-]*$/;
-const exactVersionPattern = /^\d+\.\d+\.\d+$/;
+export const packageNamePattern = /^(?:@[\w.-]+\/)?\w[\w.-]*$/;
+export const exactVersionPattern = /^\d+\.\d+\.\d+$/;
 const identifierPattern = /^[A-Za-z_$][\w$]*$/;
 const maxSizeKb = 50_000;
 

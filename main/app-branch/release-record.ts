@@ -10,6 +10,7 @@ import { hexDigest } from '../../contracts/package/zip/digest.ts';
 import { isOneOf, isText } from '../../contracts/records.ts';
 import {
   type AppMode,
+  CLI_REV_FILENAME,
   getAppContainerDir,
   resolveAppDir,
   resolveAppLogPath,
@@ -92,10 +93,9 @@ export async function inspectCopy(
 export async function wasEditedHere(appId: string): Promise<boolean> {
   const log = statSync(resolveAppLogPath(appId, 'rev-log'), { throwIfNoEntry: false });
   // Edits through the CLI bridge bypass the revision log and only raise this counter.
-  return Boolean(log?.size) || Number(await readTextIfThere(cliRevPath(appId))) > 0;
+  const cliRev = await readTextIfThere(join(getAppContainerDir(appId), CLI_REV_FILENAME));
+  return Boolean(log?.size) || Number(cliRev) > 0;
 }
-
-const cliRevPath = (appId: string) => join(getAppContainerDir(appId), '.cli-rev');
 
 /**
  * Edits in the main chat leave the manifest's file list as the package brought it. Only a manifest

@@ -5,6 +5,7 @@ import {
 } from '../../contracts/package/app-dir-reader.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
+import { withContainerLock } from '../app-home/container-lock.ts';
 import { resolveIncomingPreview } from '../app-home/incoming-previews.ts';
 import { resolveMount } from '../app-home/staging-mounts.ts';
 import { findTrialCopy } from '../app-home/trial-copies.ts';
@@ -26,6 +27,10 @@ export function resolveServedFolder(appId: string): string {
     resolveAppDir(appId)
   );
 }
+
+/** Whether the app can be loaded. Waits out a merge, during which its folders are being moved. */
+export const hasServedApp = (appId: string): Promise<boolean> =>
+  withContainerLock(appId, async () => !!readServedManifest(resolveServedFolder(appId)));
 
 /** The folder that a silent render checks: the one being edited, whichever copy the user sees. */
 export function resolveProbedFolder(appId: string): string {

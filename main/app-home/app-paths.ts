@@ -20,6 +20,9 @@ export type AppLogName =
 /** The branch record in an app's container. */
 export const META_FILENAME = 'meta.json';
 
+/** In an app's container: counts its edits through the CLI bridge. */
+export const CLI_REV_FILENAME = '.cli-rev';
+
 /** The logs that share one sequence per app. */
 export const APP_LOG_FILES = [
   'lifecycle.jsonl',

@@ -1,7 +1,6 @@
 // Lends an app's page to a tool that operates it in the user's place.
 import { isUnattended, markUnattended } from '../app-access/unattended.ts';
-import { readServedManifest, resolveServedFolder } from '../app-content/served-folder.ts';
-import { withContainerLock } from '../app-home/container-lock.ts';
+import { hasServedApp } from '../app-content/served-folder.ts';
 import { getAppViewManager } from './current-manager.ts';
 import { findFramedPage } from './framed-pages.ts';
 import type { AppViewEntry } from './view-entry.ts';
@@ -14,10 +13,7 @@ export type RuntimePage = AppViewEntry & { release(): void };
  */
 export async function openRuntimePage(appId: string): Promise<RuntimePage | undefined> {
   const manager = getAppViewManager();
-  // The lock waits out a merge, during which the app's folders are being moved.
-  const hasFiles = () =>
-    withContainerLock(appId, async () => readServedManifest(resolveServedFolder(appId)));
-  if (!manager || !(manager.getViewEntry(appId) ?? (await hasFiles()))) return undefined;
+  if (!manager || !(manager.getViewEntry(appId) ?? (await hasServedApp(appId)))) return undefined;
 
   const endUnattended = markUnattended(appId);
   const entry = await manager.ensureAppLoaded(appId).catch(() => undefined);

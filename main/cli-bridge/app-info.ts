@@ -6,12 +6,12 @@ import type { AppInfo, LeaseFacts } from '../../contracts/cli-bridge/messages.ts
 import { LEASE_HEADER } from '../../contracts/cli-bridge/routes.ts';
 import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
 import { hashComparableAppFiles } from '../app-branch/hash.ts';
-import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
+import { CLI_REV_FILENAME, getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { getLeaseManager, type Lease } from '../logs/leases.ts';
 import { BridgeError, type BridgeRequest } from './http.ts';
 
-const cliRevPath = (appId: string) => join(getAppContainerDir(appId), '.cli-rev');
+const cliRevPath = (appId: string) => join(getAppContainerDir(appId), CLI_REV_FILENAME);
 
 function holdsApp(folder: string): boolean {
   const has = (name: string) => existsSync(join(folder, name));

@@ -31,6 +31,9 @@ export function getUserDataDir(): string {
 /** The browser's profile, inside the user data folder. */
 export const WEB_PROFILE_FOLDER = 'web-profile';
 
+/** What the browser itself has stored there. */
+export const getBrowserProfileDir = () => join(getUserDataDir(), WEB_PROFILE_FOLDER, 'Default');
+
 /** `~/.kivostrell`: caches, secrets of apps and staging workspaces. */
 export function getDotFolder(): string {
   return join(homedir(), '.kivostrell');

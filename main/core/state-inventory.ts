@@ -8,11 +8,10 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { reportDamagedFile } from './damage-reports.ts';
 import { readJsonObject } from './json-file.ts';
-import { getDotFolder, getUserDataDir, WEB_PROFILE_FOLDER } from './paths.ts';
+import { getBrowserProfileDir, getDotFolder, getUserDataDir, WEB_PROFILE_FOLDER } from './paths.ts';
 import { restoreWebStorage } from './web-storage-links.ts';
 
 const getInventoryFile = () => join(getUserDataDir(), 'state-inventory.json');
-const getBrowserFolder = () => join(getUserDataDir(), WEB_PROFILE_FOLDER, 'Default');
 const LEVEL_DB_FILES = '{CURRENT,MANIFEST-*,*.log,*.ldb}';
 
 /** List no file that another process removes while the desktop is closed. */
@@ -34,11 +33,14 @@ const groups = {
     patterns: ['.secret-store-key', '*/secrets/*.json'],
   },
   webStorage: {
-    getRoot: getBrowserFolder,
+    getRoot: getBrowserProfileDir,
     // The folder's name is base64, so each slash in it adds a level. "def" is the compositor's own.
     patterns: [`Storage/ext/{*,*/*,*/*/*}=/!(def)/Local Storage/leveldb/${LEVEL_DB_FILES}`],
   },
-  browserInstalls: { getRoot: getBrowserFolder, patterns: [`Sync Data/LevelDB/${LEVEL_DB_FILES}`] },
+  browserInstalls: {
+    getRoot: getBrowserProfileDir,
+    patterns: [`Sync Data/LevelDB/${LEVEL_DB_FILES}`],
+  },
 };
 type GroupName = keyof typeof groups;
 

@@ -3,9 +3,8 @@
 import { globSync, linkSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '../../contracts/message-of.ts';
-import { getUserDataDir, WEB_PROFILE_FOLDER } from './paths.ts';
+import { getBrowserProfileDir, getUserDataDir } from './paths.ts';
 
-const getLiveRoot = () => join(getUserDataDir(), WEB_PROFILE_FOLDER, 'Default');
 const getLinksRoot = () => join(getUserDataDir(), 'web-storage-links');
 // The folder's name is base64, so each slash in it adds a level. "def" is the compositor's own.
 const DATABASES = 'Storage/ext/{*,*/*,*/*/*}=/!(def)/Local Storage/leveldb';
@@ -15,8 +14,8 @@ const DATABASES = 'Storage/ext/{*,*/*,*/*/*}=/!(def)/Local Storage/leveldb';
  * been emptied by the browser, and keeps its links.
  */
 export function linkWebStorage(wasFull: boolean): void {
-  for (const database of globSync(DATABASES, { cwd: getLiveRoot() })) {
-    const [live, links] = [join(getLiveRoot(), database), join(getLinksRoot(), database)];
+  for (const database of globSync(DATABASES, { cwd: getBrowserProfileDir() })) {
+    const [live, links] = [join(getBrowserProfileDir(), database), join(getLinksRoot(), database)];
     if (wasFull && wasEmptied(live, links)) continue;
     mkdirSync(links, { recursive: true });
     const files = filesOf(live);
@@ -33,7 +32,10 @@ export function restoreWebStorage(): boolean {
   let isRestored = false;
   try {
     for (const database of globSync(DATABASES, { cwd: getLinksRoot() })) {
-      const [live, links] = [join(getLiveRoot(), database), join(getLinksRoot(), database)];
+      const [live, links] = [
+        join(getBrowserProfileDir(), database),
+        join(getLinksRoot(), database),
+      ];
       if (!wasEmptied(live, links)) continue;
       rmSync(live, { recursive: true, force: true });
       renameSync(links, live);

@@ -6,7 +6,7 @@ import { messageOf } from '../../contracts/message-of.ts';
 import type { LineageMeta } from '../../contracts/package/lineage.ts';
 import { ownValue } from '../../contracts/records.ts';
 import { differsFromItsPackage } from '../app-branch/release-record.ts';
-import { getAppContainerDir, sanitizeAppId } from '../app-home/app-paths.ts';
+import { CLI_REV_FILENAME, getAppContainerDir, sanitizeAppId } from '../app-home/app-paths.ts';
 import { isLocalVariant } from '../app-index/lineage.ts';
 import { readTextIfThere } from '../core/read-text.ts';
 import { readDnaIdentity } from './app-lineage.ts';
@@ -56,10 +56,9 @@ function canPublishLocalApp(
   return isOwnVariant || forked_from?.variant_id === source.variant_id;
 }
 
-/** The CLI bridge counts its edits in `.cli-rev`. */
 async function hasLocalEditRevision(...folders: string[]): Promise<boolean> {
   for (const folder of new Set(folders.filter(Boolean))) {
-    const revision = Number(await readTextIfThere(join(folder, '.cli-rev')));
+    const revision = Number(await readTextIfThere(join(folder, CLI_REV_FILENAME)));
     if (Number.isFinite(revision) && revision > 0) return true;
   }
   return false;

@@ -6,8 +6,7 @@ import {
   invokeFailure,
 } from '../../contracts/mcp/invoke.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { readServedManifest, resolveServedFolder } from '../app-content/served-folder.ts';
-import { withContainerLock } from '../app-home/container-lock.ts';
+import { hasServedApp } from '../app-content/served-folder.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import { type FramedPage, findReadyFramedPage } from '../app-views/framed-pages.ts';
 import { msUntilReady } from '../app-views/page/readiness.ts';
@@ -28,9 +27,7 @@ export async function findReadyPage(appId: string): Promise<FramedPage | AppView
   try {
     const framed = await findReadyFramedPage(appId);
     if (framed) return framed;
-    const hasFiles = () =>
-      withContainerLock(appId, async () => readServedManifest(resolveServedFolder(appId)));
-    if (!manager || !(manager.getViewEntry(appId) ?? (await hasFiles()))) return undefined;
+    if (!manager || !(manager.getViewEntry(appId) ?? (await hasServedApp(appId)))) return undefined;
     const entry = await manager.ensureAppLoaded(appId);
     // Another publisher's branch under review must neither see nor answer the app's calls.
     if (entry.dataId !== appId) return undefined;

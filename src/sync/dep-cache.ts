@@ -1,6 +1,10 @@
 // The npm packages of an app's `dependencies`, each fetched once as a single module.
 import { escapeHtml } from '../../contracts/escape-html.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import {
+  exactVersionPattern,
+  packageNamePattern,
+} from '../../contracts/shared-libs/custom-library.ts';
 import { SHARED_LIBRARY_REGISTRY } from '../../contracts/shared-libs/registry.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { sha256 } from '../log-client.ts';
@@ -9,8 +13,6 @@ const MAX_PACKAGES = 10;
 const MAX_FILE_SIZE = 2 * 1024 * 1024;
 const MAX_TOTAL_SIZE = 10 * 1024 * 1024;
 const DOWNLOAD_TIMEOUT_MS = 30_000;
-const EXACT_VERSION_RE = /^\d+\.\d+\.\d+$/;
-const NPM_PKG_RE = /^(?:@[\w.-]+\/)?\w[\w.-]*$/;
 const PACKAGE_CDN = import.meta.env.VITE_PACKAGE_CDN_URL || 'https://esm.sh';
 
 /** Bundles by `name@version`. */
@@ -51,8 +53,8 @@ function validateDependencies(dependencies: object): string[] {
 
 function findRefusal(name: string, version: string, index: number): string | undefined {
   if (index >= MAX_PACKAGES) return `Exceeds max ${MAX_PACKAGES} packages`;
-  if (!NPM_PKG_RE.test(name)) return 'Invalid package name';
-  if (!EXACT_VERSION_RE.test(version)) return 'Only exact versions allowed (no ^, ~, *, latest)';
+  if (!packageNamePattern.test(name)) return 'Invalid package name';
+  if (!exactVersionPattern.test(version)) return 'Only exact versions allowed (no ^, ~, *, latest)';
   return undefined;
 }
 
