@@ -8,6 +8,7 @@ import {
   install,
   isTokenError,
   loadFamily,
+  publishLocalApp,
   useMarketplaceStore,
 } from './marketplace-store.ts';
 
@@ -60,6 +61,26 @@ test('an install follows only its own progress, and shows "done" for a moment', 
   await vi.advanceTimersByTimeAsync(1);
   await installing;
   expect([percents(), listeners.size]).toEqual([[], 0]);
+});
+
+test('apps are published one after the other', async () => {
+  const steps: string[] = [];
+  vi.stubGlobal('desktopAPI', {
+    async marketplacePreparePackage(appId: string) {
+      steps.push(`pack ${appId}`);
+      return { ok: true, sha256: appId, version: '1.0.0' };
+    },
+    marketplacePublishDecide: async () => ({ ok: true, decision: { kind: 'create_family' } }),
+    async marketplacePublishCreateRelease({ request }: { request: { artifact_sha256: string } }) {
+      steps.push(`upload ${request.artifact_sha256}`);
+      return { ok: false, error: 'refused' };
+    },
+  });
+  const input = { version: '1.0.0', isVersionTyped: true, changelog: '', capabilities: [] };
+  const publish = (appId: string) =>
+    publishLocalApp({ ...input, appId, context: { title: appId } } as never);
+  await Promise.all([publish('a'), publish('b')]);
+  expect(steps).toEqual(['pack a', 'upload a', 'pack b', 'upload b']);
 });
 
 test.each([

@@ -212,8 +212,17 @@ interface PublishInput extends ReleaseDetails {
   isVersionTyped: boolean;
 }
 
+let lastPublish: Promise<unknown> = Promise.resolve();
+
+/** One app at a time: the main process keeps only the package that it has packed last. */
+export function publishLocalApp(input: PublishInput) {
+  const publishing = lastPublish.then(() => publish(input));
+  lastPublish = publishing.catch(() => {});
+  return publishing;
+}
+
 /** The lineage comes from the packed manifest, because the shell's copy of it may have none. */
-export async function publishLocalApp({ appId, isVersionTyped, ...input }: PublishInput) {
+async function publish({ appId, isVersionTyped, ...input }: PublishInput) {
   let decided = await packAndDecide(appId, input.version);
   if (!decided.ok) return decided;
   if (!isVersionTyped && decided.decision.kind === 'create_release') {
