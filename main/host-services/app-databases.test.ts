@@ -99,6 +99,15 @@ test('a damaged database is set aside, and its app can save again', async () => 
   expect(listDamagedFiles()).toEqual([{ kind: 'set-aside', path, copyPath }]);
 });
 
+test('what apps have just saved is kept when the program quits', async () => {
+  const [own, later] = [new AppDatabases(), new AppDatabases()];
+  const saved = ['CREATE TABLE t (x)', 'INSERT INTO t VALUES (1)', 'INSERT INTO t VALUES (2)'];
+  void Promise.allSettled(saved.map((sql) => own.exec('hasty', sql)));
+  await own.dispose();
+  expect(await later.query('hasty', 'SELECT x FROM t')).toEqual({ rows: [{ x: 1 }, { x: 2 }] });
+  await later.dispose();
+});
+
 test('an endless statement is killed with its transaction, and holds up no other app', async () => {
   const own = new AppDatabases(5000);
   const endless =

@@ -57,7 +57,7 @@ export class AppDatabases {
   }
 
   async dispose(): Promise<void> {
-    await Promise.all([...this.#open.values()].map((database) => database.close()));
+    await Promise.all([...this.#open.values()].map((database) => database.finish()));
   }
 
   async #run<T>(appId: string, statement: Statement): Promise<T> {

@@ -14,6 +14,8 @@ interface Pending {
 export class StatementTimeoutError extends Error {}
 
 const idleMs = 120_000;
+/** The process also ends by itself this long after its parent. */
+const lastWorkMs = 2000;
 
 export class DatabaseProcess {
   /** Resolves once the process has released the database's files. */
@@ -66,6 +68,18 @@ export class DatabaseProcess {
   /** Unfinished statements fail, and an open transaction is rolled back. */
   close(): Promise<void> {
     this.#stop(new Error('The database was closed'));
+    return this.exited;
+  }
+
+  /** For the program's end: the statements still run, if they take no longer than a moment. */
+  finish(): Promise<void> {
+    if (!this.#isOpen) return this.exited;
+    const pending = this.#queue.splice(0);
+    for (const { statement } of pending.slice(1)) this.#child.send(statement);
+    const reason = new Error('The database was closed');
+    this.#stop(reason);
+    for (const { reject } of pending) reject(reason);
+    setTimeout(() => this.#child.kill('SIGKILL'), lastWorkMs).unref();
     return this.exited;
   }
 

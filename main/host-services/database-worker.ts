@@ -34,7 +34,9 @@ onDamagedFile((report) => process.send?.(report));
 
 process.on('message', (statement: Statement) => {
   const outcome = attempt(statement);
-  process.send?.({ ...outcome, isInTransaction: database?.isTransaction ?? false });
+  const message = { ...outcome, isInTransaction: database?.isTransaction ?? false };
+  // The main process may have ended. The statements that it has sent still run.
+  process.send?.(message, undefined, undefined, () => {});
 });
 // Closing checkpoints the write-ahead log.
 process.on('disconnect', () => database?.close());
