@@ -121,6 +121,11 @@ test('however it is ended, the program leaves no process behind', async () => {
       const ended = once(desktop.program, 'exit');
       end(desktop);
       expect(await ended, name).toEqual(exit);
+      if (exit[1]) {
+        // The killed program's browser is still writing its files, and the next start waits for it.
+        const next = await openDesktop({ home: desktop.home });
+        await next.close({ keepsHome: true });
+      }
       await expectNoProcess(desktop.home);
       await desktop.close();
     }),

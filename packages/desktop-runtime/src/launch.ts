@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { domainOf, setTopName } from './addresses.ts';
 import { BrowserProcess } from './browser/browser-process.ts';
+import { untilEarlierBrowserEnded } from './browser/earlier-browser.ts';
 import { findBrowser } from './browser/find-browser.ts';
 import { browserFlags } from './browser/flags.ts';
 import { StartFailure } from './failure.ts';
@@ -50,6 +51,7 @@ export class Launch {
     this.#release = await holdProfile(profileFolder, (launch) => this.onOtherLaunch(launch));
     if (!this.#release)
       throw new StartFailure('ALREADY_RUNNING', 'The program is already running.');
+    await untilEarlierBrowserEnded(profileFolder);
     const profile = await prepareProfile?.();
     this.#isDark = profile?.isDark ?? false;
     // Without the stored id, the compositor is looked up, and installed again if need be.
