@@ -3,10 +3,10 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Page, PopupRequest, Session, View } from '@kivostrell/desktop-runtime/interface';
 import type { BrowserTabEvent, TabChange } from '../../contracts/browser/tabs.ts';
+import { chooseLocale } from '../../contracts/texts/choose-locale.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
 import { getDesktop } from '../core/desktop.ts';
-import { chooseLocale } from '../core/page-locale.ts';
 import { buildPageMenu } from './context-menu.ts';
 import { placeInShell, placePopup } from './placement.ts';
 import { SignInPopup } from './popup.ts';

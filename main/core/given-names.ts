@@ -1,6 +1,7 @@
 // The names that the user gave to apps. Only the shell page's list of apps knows them.
 import { resolveLocalizedString } from '../../contracts/locales.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
+import { APP_NAMES_STORAGE_KEY } from '../../contracts/shell-storage.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import { getMainWindow } from './main-window.ts';
 
@@ -10,7 +11,7 @@ export type GivenName = string | Record<string, string>;
 export async function readGivenName(appId: string): Promise<GivenName | undefined> {
   try {
     const names = await getMainWindow()?.page.run<unknown>(
-      `JSON.parse(localStorage.getItem('kivostrell-app-names-v1'))`,
+      `JSON.parse(localStorage.getItem('${APP_NAMES_STORAGE_KEY}'))`,
     );
     const name = isRecord(names) && Object.hasOwn(names, appId) ? names[appId] : undefined;
     return isText(name) || isRecord(name) ? (name as GivenName) : undefined;

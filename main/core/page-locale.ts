@@ -1,13 +1,9 @@
 // The language of the shell page, for texts that the main process shows itself.
 import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
+import { LOCALE_STORAGE_KEY } from '../../contracts/shell-storage.ts';
+import { chooseLocale } from '../../contracts/texts/choose-locale.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import { getMainWindow } from './main-window.ts';
-
-/** The user's stored choice wins over the browser's languages. */
-export function chooseLocale(stored: unknown, languages: readonly unknown[]): Locale {
-  if (stored === 'zh' || stored === 'en') return stored;
-  return languages.some((language) => /^zh([-_]|$)/i.test(String(language))) ? 'zh' : 'en';
-}
 
 /** For dialogs over the main window. */
 export async function readMainWindowLocale(): Promise<Locale> {
@@ -21,7 +17,7 @@ export const inMainWindowLocale = async (text: Record<Locale, string>): Promise<
 export async function readPageLocale(window: DesktopWindow): Promise<Locale> {
   try {
     const [stored, languages] = await window.page.run<[string | null, string[]]>(
-      `[localStorage.getItem('kivostrell-locale'), [...(navigator.languages ?? []), navigator.language]]`,
+      `[localStorage.getItem('${LOCALE_STORAGE_KEY}'), [...(navigator.languages ?? []), navigator.language]]`,
     );
     return chooseLocale(stored, languages);
   } catch {

@@ -1,7 +1,7 @@
 import type { MenuItem } from '@kivostrell/desktop-runtime/interface';
+import { chooseLocale } from '../../contracts/texts/choose-locale.ts';
 import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
 import { getDesktop } from '../core/desktop.ts';
-import { chooseLocale } from '../core/page-locale.ts';
 import { shellWindowPorts } from './ports.ts';
 import { resetZoom, ZOOM_STEP, zoomBy } from './shell-zoom.ts';
 

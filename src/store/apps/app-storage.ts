@@ -1,6 +1,7 @@
 // The registry's lists in local storage, from which the sidebar is drawn before the disk has been
 // scanned. Damaged values read as empty, and a refused write never fails an action.
 import { isRecord, isText, ownValue } from '../../../contracts/records.ts';
+import { APP_NAMES_STORAGE_KEY } from '../../../contracts/shell-storage.ts';
 import { readPreference, writePreference } from '../ui/preferences.ts';
 import { type AppName, type KivoAppEntry, withPackage } from './app-entry.ts';
 import type { AppGroup, ListSlice } from './list-slice.ts';
@@ -11,7 +12,6 @@ const ORDER_KEY = 'kivostrell-app-order';
 const GROUPS_KEY = 'kivostrell-app-groups-v1';
 const PENDING_KEY = 'kivostrell-pending-apps';
 const TOMBSTONES_KEY = 'kivostrell-deleted-apps-v1';
-const NAMES_KEY = 'kivostrell-app-names-v1';
 
 type PersistedLists = Pick<ListSlice, 'apps' | 'appOrder' | 'customGroups' | 'appGroupMap'> &
   Pick<PendingSlice, 'pendingApps'>;
@@ -47,7 +47,10 @@ export const withoutPage = (app: KivoAppEntry) => withPackage(app, { html: undef
 export const tombstones = storedMap<string>(TOMBSTONES_KEY, isText);
 
 /** The names that the user gave. A package's manifest keeps its own, so these are laid over it. */
-export const customNames = storedMap<AppName>(NAMES_KEY, (name) => isText(name) || isRecord(name));
+export const customNames = storedMap<AppName>(
+  APP_NAMES_STORAGE_KEY,
+  (name) => isText(name) || isRecord(name),
+);
 
 function storedMap<Value>(key: string, isValid: (value: unknown) => boolean) {
   return {

@@ -1,5 +1,7 @@
 // Theme and language.
 import type { StateCreator } from 'zustand';
+import { LOCALE_STORAGE_KEY } from '../../../contracts/shell-storage.ts';
+import { chooseLocale } from '../../../contracts/texts/choose-locale.ts';
 import type { Locale } from '../../../contracts/texts/translator.ts';
 import {
   type DesktopTheme,
@@ -22,7 +24,6 @@ export interface AppearanceSlice {
   setLocale(locale: Locale): void;
 }
 
-const LOCALE_STORAGE_KEY = 'kivostrell-locale';
 const SHELL_THEME_KEY = 'kivo-shell-theme';
 const THEME_MODE_KEY = 'kivo-theme-mode';
 const VALID_SHELL_THEMES: readonly string[] = ['shadcn', 'planc', 'midnight'];
@@ -62,12 +63,10 @@ export const createAppearanceSlice: StateCreator<AppearanceSlice> = (set) => {
 
 function loadLocale(): Locale {
   const stored = readPreference(LOCALE_STORAGE_KEY);
-  if (stored === 'en' || stored === 'zh') return stored;
   const { languages = [], language } = globalThis.navigator ?? {};
   const known = [...languages, language].filter(Boolean);
-  if (known.length === 0) return 'en';
-  const locale = known.some((tag) => /^zh([-_]|$)/i.test(tag ?? '')) ? 'zh' : 'en';
-  writePreference(LOCALE_STORAGE_KEY, locale);
+  const locale = chooseLocale(stored, known);
+  if (locale !== stored && known.length > 0) writePreference(LOCALE_STORAGE_KEY, locale);
   return locale;
 }
 

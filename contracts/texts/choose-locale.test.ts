@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { chooseLocale } from './page-locale.ts';
+import { chooseLocale } from './choose-locale.ts';
 
-test('the menu speaks the language chosen in the page, else the one of its reader', () => {
+test('a chosen language wins over those of the browser', () => {
   const cases: [string | null, string[], string][] = [
     ['zh', ['en-US'], 'zh'],
     ['en', ['zh-CN'], 'en'],
