@@ -14,6 +14,7 @@ import { type AddressInfo, connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
+import { fakeProcess } from '../../../testing/fake-tools.ts';
 import { startModelServer } from '../../../testing/model-server.ts';
 import { firstConfig, patchConfig } from './engine-config.ts';
 import { createDefaultTools } from './index.ts';
@@ -47,7 +48,7 @@ test('a file with a very long line is read to its end', async () => {
   ]);
 });
 
-test('the Python that only leads to the Windows store is no interpreter', () => {
+test('the Python with which a system only offers to install one is no interpreter', () => {
   const folder = join(dir, 'WindowsApps');
   mkdirSync(folder);
   for (const [name, target] of [
@@ -62,6 +63,10 @@ test('the Python that only leads to the Windows store is no interpreter', () => 
     undefined,
     join(folder, 'python3.exe'),
   ]);
+
+  vi.stubEnv('PATH', '/usr/bin');
+  fakeProcess({ platform: 'darwin' });
+  expect(findProgram('python3')).toBe(undefined);
   vi.unstubAllEnvs();
 });
 

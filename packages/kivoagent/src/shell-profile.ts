@@ -1,4 +1,4 @@
-import { accessSync, constants, readlinkSync } from 'node:fs';
+import { accessSync, constants, existsSync, readlinkSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { ShellProfile } from './interface.ts';
 
@@ -21,14 +21,22 @@ export function findProgram(name: string): string | undefined {
 function isExecutable(path: string): boolean {
   try {
     accessSync(path, constants.X_OK);
-    return !isStorePlaceholder(path);
+    return !isPlaceholder(path);
   } catch {
     return false;
   }
 }
 
-/** Windows comes with a "python.exe" that runs nothing, but offers Python in the store. */
-function isStorePlaceholder(path: string): boolean {
+const appleDeveloperTools = [
+  '/Library/Developer/CommandLineTools',
+  '/Applications/Xcode.app/Contents/Developer',
+];
+
+/** Windows and macOS come with a Python that runs nothing, but offers to install one. */
+function isPlaceholder(path: string): boolean {
+  if (process.platform === 'darwin' && path === '/usr/bin/python3') {
+    return !appleDeveloperTools.some((folder) => existsSync(join(folder, path)));
+  }
   if (!/[\\/]WindowsApps[\\/]python3?\.exe$/i.test(path)) return false;
   try {
     return /PythonRedirector/i.test(readlinkSync(path));
