@@ -12,6 +12,7 @@ import { beginWritingRun } from '../runs/writing-run.ts';
 import { registerCommandApprovalIPC } from './command-approval.ts';
 import { createExecProvider } from './exec-provider.ts';
 import { blockedArgumentRule, hasChatHardDeny } from './exec-rules.ts';
+import { OutputLog } from './output-log.ts';
 import { createTerminalProvider } from './terminal-provider.ts';
 
 const inChat = <T>(work: () => T) => runOpContext.run({ op: 'chat' }, work);
@@ -177,6 +178,13 @@ test('background output is delivered once, in whole characters, and the process 
     expect(await terminal.poll(sessionId)).toMatchObject({ status: 'exited' });
   });
   expect(() => process.kill(pid, 0)).toThrow();
+});
+
+test("text in the console's encoding is readable beside UTF-8, wherever it is split", () => {
+  const log = new OutputLog('gbk');
+  const [utf8, gbk] = [Buffer.from('文件\n'), Buffer.from([0xd5, 0xc5, 0xc8, 0xfd, 0x0a])];
+  for (const piece of [utf8.subarray(0, 4), utf8.subarray(4), gbk, utf8]) log.append(piece);
+  expect(log.text).toBe('文件\n张三\n文件\n');
 });
 
 test('polling an ended background command gives its exit code', async () => {

@@ -6,6 +6,7 @@ import { endTree, guardTree, killProcessTree, startTree } from '@kivostrell/node
 import { withoutModelKeys } from '../../../contracts/engine/model-keys.ts';
 import { runOpContext } from '../runs/run-scope.ts';
 import { acquireNamedApps } from './acquire-apps.ts';
+import { findConsoleEncoding } from './console-encoding.ts';
 import { withoutDangerousVariables } from './exec-rules.ts';
 import { OutputLog } from './output-log.ts';
 
@@ -34,13 +35,13 @@ export function createTerminalProvider(
   const processes = new Map<string, TrackedProcess>();
   let count = 0;
 
-  const start = (commandLine: string, workdir: string | undefined) => {
+  const start = (commandLine: string, workdir: string | undefined, encoding?: string) => {
     const isChat = runOpContext.getStore()?.op === 'chat';
     const env = withoutModelKeys(isChat ? withoutDangerousVariables(process.env) : process.env);
     const { program, args } = buildShellInvocation(getShellProfile(), commandLine);
     const child = startTree(program, args, { cwd: workdir, env });
-    const stdout = new OutputLog();
-    const stderr = new OutputLog();
+    const stdout = new OutputLog(encoding);
+    const stderr = new OutputLog(encoding);
     child.stdout.on('data', (bytes: Buffer) => stdout.append(bytes));
     child.stderr.on('data', (bytes: Buffer) => stderr.append(bytes));
     return { child, stdout, stderr };
@@ -48,9 +49,10 @@ export function createTerminalProvider(
 
   return {
     async execute(commandLine, { timeout = defaultTimeoutMs, workdir } = {}) {
+      const encoding = await findConsoleEncoding();
       await acquireNamedApps(commandLine, workdir);
       const startedAt = Date.now();
-      const { child, stdout, stderr } = start(commandLine, workdir);
+      const { child, stdout, stderr } = start(commandLine, workdir, encoding);
       runOpContext.getStore()?.work?.hold(child);
       return new Promise((resolve) => {
         const settle = (exitCode: number, errors: string) => {
@@ -68,11 +70,12 @@ export function createTerminalProvider(
     },
 
     async spawn(commandLine, { workdir } = {}) {
+      const encoding = await findConsoleEncoding();
       await acquireNamedApps(commandLine, workdir);
       makeRoom(processes);
       count += 1;
       const sessionId = `term-${Date.now()}-${count}`;
-      const { child, stdout, stderr } = start(commandLine, workdir);
+      const { child, stdout, stderr } = start(commandLine, workdir, encoding);
       guardTree(child);
       const tracked: TrackedProcess = {
         command: commandLine,
