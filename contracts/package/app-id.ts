@@ -21,7 +21,10 @@ export function normalizeV2IdToV1AppId(id: string): string {
 
 /** The id for a single-file package: its own, unless another id could get the same folder name. */
 export function toFolderSafeAppId(id: string): string {
-  return /^[\w.-]+$/.test(id) ? id : normalizeV2IdToV1AppId(id);
+  // "App.Local.Notes" and "app_local_notes" would share the folders of "app.local.notes".
+  const sharesFolders = isReverseDnsAppId(id.toLowerCase().replaceAll('_', '.'));
+  const isSafe = /^[\w.-]+$/.test(id) && (isReverseDnsAppId(id) || !sharesFolders);
+  return isSafe ? id : normalizeV2IdToV1AppId(id);
 }
 
 /** The id under which an authoring run installs its app: "APP-P110" becomes "app.local.app-p110". */

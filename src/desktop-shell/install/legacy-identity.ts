@@ -1,3 +1,4 @@
+import { BROWSER_KIVOAPP_IDS } from '../../../contracts/browser/app-ids.ts';
 import { toFolderSafeAppId } from '../../../contracts/package/app-id.ts';
 import { coexistingId, comparableNames } from '../../../contracts/publish/install-decision.ts';
 import { dnaIdOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
@@ -11,11 +12,15 @@ export function resolveLegacyId(
   findApp: (appId: string) => KivoAppEntry | undefined,
 ): { id: string; sharesIdWith?: KivoAppEntry } {
   const { manifest } = incoming.package;
-  const id = toFolderSafeAppId(manifest.id);
-  const installed = findApp(id);
-  if (!installed || isSameApp(incoming, installed)) return { id };
+  // An app that older versions installed keeps its id.
+  const known = findApp(manifest.id);
+  const id = known ? manifest.id : toFolderSafeAppId(manifest.id);
+  const installed = known ?? findApp(id);
+  // The agent of the built-in Browser acts with the user's sign-ins. That app never comes this way.
+  const isReserved = BROWSER_KIVOAPP_IDS.includes(id);
+  if (!isReserved && (!installed || isSameApp(incoming, installed))) return { id };
   const lineage = dnaIdOf(incoming) ?? String(comparableNames(manifest.name)[0]);
-  return { id: coexistingId({ id, lineage }), sharesIdWith: installed };
+  return { id: coexistingId({ id, lineage }), ...(installed && { sharesIdWith: installed }) };
 }
 
 /** Without a lineage on both sides, the names decide. */
