@@ -136,6 +136,9 @@ test("a date at which to retry is by the provider's clock", () => {
     'retry-after': 'Thu, 01 Jan 2026 10:00:30 GMT',
   });
   expect(toHttpError(429, headers, '').retryAfterMs).toBe(30_000);
+  // Without a delay the run takes its own, instead of using up its retries at once.
+  headers.set('retry-after', '0');
+  expect(toHttpError(429, headers, '').retryAfterMs).toBeUndefined();
 });
 
 test('command lines are allowed, need approval or are refused, depending on the scope', () => {

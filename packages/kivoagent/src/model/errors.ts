@@ -58,16 +58,19 @@ export function toHttpError(status: number, headers: Headers, body: string): Mod
   return new ModelError('invalid_request_error', message);
 }
 
-/** The retry delay that the provider requests, in milliseconds. */
+/**
+ * The retry delay that the provider requests, in milliseconds. A delay of zero counts as none: without
+ * a pause all retries would be over before the provider has recovered.
+ */
 function readRetryAfter(headers: Headers): number | undefined {
-  const exact = Number(headers.get('retry-after-ms') ?? Number.NaN);
-  if (exact >= 0) return exact;
+  const exact = Number(headers.get('retry-after-ms'));
+  if (exact > 0) return exact;
   const value = headers.get('retry-after');
   if (!value) return undefined;
   // A date is by the provider's clock, and this computer's may be wrong.
   const now = Date.parse(headers.get('date') ?? '') || Date.now();
   const ms = /^\d+(\.\d+)?$/.test(value) ? Number(value) * 1000 : Date.parse(value) - now;
-  return Number.isFinite(ms) ? Math.max(0, ms) : undefined;
+  return ms > 0 && Number.isFinite(ms) ? ms : undefined;
 }
 
 /** Converts anything thrown by a model call to a `ModelError`. */
