@@ -1,14 +1,19 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { AuditInstallContext } from '../../contracts/ipc/package-transfer.ts';
 import { callAsShell } from '../../testing/shell-caller.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { setDesktop } from '../core/desktop.ts';
 import { connectPorts } from '../core/ports.ts';
+import { confirmBotBinding } from './consent.ts';
 import { start } from './entry.ts';
 import { AUDIT_LOG_MAX_BYTES, appendCapabilityGrantAudit } from './grant-audit.ts';
 import { AppPermissionService } from './permission-store.ts';
 import { appAccessPorts } from './ports.ts';
+
+vi.mock('../host-services/shell-script.ts', () => ({ readShellLocale: async () => 'en' }));
 
 test('decisions are kept per app, and defaults apply until the user decides', async () => {
   const file = join(await useTemporaryUserData(), 'new', 'permissions.json');
@@ -53,6 +58,17 @@ test('an app loses at once what it does with a capability that is switched off',
     expect(await effectsOf(capability, false), capability).toBe('');
     expect(await effectsOf(capability, true), capability).toBe(whenOn);
   }
+});
+
+test('a question whose answer is not stored is asked three times, not without end', async () => {
+  await useTemporaryUserData();
+  const message = vi.fn(async () => ({ button: 1 }));
+  setDesktop({ dialogs: { message } } as unknown as Desktop);
+  onTestFinished(() => setDesktop(undefined));
+  for (let n = 0; n < 5; n++) {
+    expect(await confirmBotBinding(undefined, 'app.local.pushy', `bot-${n}`)).toBe(false);
+  }
+  expect(message).toHaveBeenCalledTimes(3);
 });
 
 test('a store that cannot be read grants nothing and is never overwritten', async () => {

@@ -13,6 +13,7 @@ import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { readGivenNameIn } from '../core/given-names.ts';
 import { readShellLocale } from '../host-services/shell-script.ts';
+import { mayAskUser, noteDecline } from './declined-questions.ts';
 import { getAppPermissions } from './permission-store.ts';
 import { isUnattended } from './unattended.ts';
 
@@ -70,9 +71,8 @@ export async function confirmBotBinding(
   appId: string,
   bot: string,
 ): Promise<boolean> {
-  if (isUnattended(appId)) return false;
   return askOnce(`${appId} bot ${bot}`, () =>
-    prompt(window, async (t, locale) => ({
+    promptAnew(window, appId, async (t, locale) => ({
       message: t('consent.bindBot', { app: await describeApp(appId, locale) }),
       detail: t('consent.bindBotDetail', { bot }),
     })),
@@ -85,8 +85,7 @@ export async function confirmImage(
   appId: string,
   path: string,
 ): Promise<boolean> {
-  if (isUnattended(appId)) return false;
-  return prompt(window, async (t, locale) => ({
+  return promptAnew(window, appId, async (t, locale) => ({
     message: t('consent.insertImage', { app: await describeApp(appId, locale) }),
     detail: path,
   }));
@@ -112,6 +111,14 @@ type Describe = (
   t: Translator<{ consent: typeof consentTexts }>,
   locale: SupportedLocale,
 ) => Promise<{ message: string; detail: string }>;
+
+/** For a question whose answer isn't stored, which the app could ask without end. */
+async function promptAnew(window: DesktopWindow | undefined, appId: string, describe: Describe) {
+  if (isUnattended(appId) || !mayAskUser(appId)) return false;
+  const isAllowed = await prompt(window, describe);
+  if (!isAllowed) noteDecline(appId);
+  return isAllowed;
+}
 
 async function prompt(window: DesktopWindow | undefined, describe: Describe) {
   const locale = await readShellLocale();
