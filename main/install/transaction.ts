@@ -106,27 +106,36 @@ async function keepShortId(pkg: StagedPackage, targetAppId = ''): Promise<Staged
 /** A package that coexists gets its new id and name, and is then compared with what has that id. */
 async function resolveIdentity(
   pkg: StagedPackage,
-  { mayCoexist, asksWhetherSame, isShippedPreset }: InstallPolicy,
+  policy: InstallPolicy,
   hooks: InstallHooks,
 ): Promise<{ pkg: StagedPackage; decision: InstallDecision }> {
-  const decision = await decide(pkg, mayCoexist, hooks);
-  let renamed: StagedPackage;
-  if (decision.kind === 'coexist') {
-    const name = pkg.name + (await inMainWindowLocale(decision.lineage_suffix));
-    renamed = { ...pkg, app_id: decision.new_app_id, name };
-  } else {
-    const isReserved = mayCoexist && !isShippedPreset && wouldInheritData(pkg.app_id, pkg.lineage);
-    const newId = isReserved
-      ? idBeside(toIncoming(pkg))
-      : asksWhetherSame && (await findIdBeside(pkg, hooks));
-    if (!newId) return { pkg, decision };
-    renamed = { ...pkg, app_id: newId };
-  }
+  const decision = await decide(pkg, policy.mayCoexist, hooks);
+  const identity = await findNewIdentity(pkg, decision, policy, hooks);
+  if (!identity) return { pkg, decision };
+  const renamed = { ...pkg, ...identity };
   await renameStagedApp(pkg.stagingDir, renamed.app_id, renamed.name);
   createDnaDb(renamed);
   const underNewId = await decide(renamed, false, hooks);
   const isFirst = underNewId.kind === 'install_new' && decision.kind === 'coexist';
   return { pkg: renamed, decision: isFirst ? decision : underNewId };
+}
+
+/** Undefined if the package can keep its id. */
+async function findNewIdentity(
+  pkg: StagedPackage,
+  decision: InstallDecision,
+  { mayCoexist, asksWhetherSame, isShippedPreset }: InstallPolicy,
+  hooks: InstallHooks,
+): Promise<{ app_id: string; name?: string } | undefined> {
+  if (decision.kind === 'coexist') {
+    const name = pkg.name + (await inMainWindowLocale(decision.lineage_suffix));
+    return { app_id: decision.new_app_id, name };
+  }
+  if (mayCoexist && !isShippedPreset && wouldInheritData(pkg.app_id, pkg.lineage)) {
+    return { app_id: idBeside(toIncoming(pkg)) };
+  }
+  const app_id = asksWhetherSame ? await findIdBeside(pkg, hooks) : undefined;
+  return app_id ? { app_id } : undefined;
 }
 
 /** Undefined if the package is a version of the app that has its id, or if no app has it. */
