@@ -57,11 +57,13 @@ export async function downloadCustomLibrary(
   const folder = getCustomLibrariesFolder();
   await mkdir(folder, { recursive: true });
 
-  let response = await fetchFromCdn(cdnUrl, fileName);
-  if (!response.ok && fallbackUrl && !findUrlError(fallbackUrl, fileName)) {
-    response = await fetchFromCdn(fallbackUrl, fileName);
-  }
-  if (!response.ok) throw new Error(`Download failed: ${response.status}`);
+  const hasFallback = fallbackUrl && !findUrlError(fallbackUrl, fileName);
+  // Some networks block one of the CDNs, so a connection that fails must not end the download.
+  const first = await fetchFromCdn(cdnUrl, fileName).catch((error) => {
+    if (!hasFallback) throw error;
+  });
+  const response = first?.ok || !hasFallback ? first : await fetchFromCdn(fallbackUrl, fileName);
+  if (!response?.ok) throw new Error(`Download failed: ${response?.status}`);
   const { content } = response;
   if (content.length < smallestLibraryBytes) throw new Error('Downloaded file too small');
   if (!matchesIntegrity(content, integrity)) throw new Error('Integrity check failed');

@@ -189,8 +189,10 @@ test('a library is fetched only as the package that its file is named after', as
   const fallback = 'https://unpkg.com/@ui/kit@1.0.0/kit.js';
   const answers: Record<string, Response> = {};
   const fetched: string[] = [];
+  let blocked = '';
   vi.stubGlobal('fetch', async ({ href }: URL) => {
     fetched.push(href);
+    if (href === blocked) throw new TypeError('fetch failed');
     return answers[href]?.clone() ?? new Response('', { status: 404 });
   });
   const download = (url: string, name = '_ui_kit-1.0.0.js', other?: string) =>
@@ -220,6 +222,7 @@ test('a library is fetched only as the package that its file is named after', as
   });
   expect(await call('custom-lib:exists', '_ui_kit-1.0.0.js')).toBe(false);
   answers[fallback] = new Response('x'.repeat(100));
+  blocked = address;
   expect(await download(address, undefined, fallback)).toEqual({ ok: true, size: 100 });
   expect(await call('custom-lib:exists', '_ui_kit-1.0.0.js')).toBe(true);
   expect(fetched).toEqual([address, address, fallback, address, fallback]);
