@@ -1,12 +1,15 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
+import { setDesktop } from '../core/desktop.ts';
 import { getDownloadsFolder } from '../core/downloads-folder.ts';
 import { displayNameOf, normalizeCapabilities } from './app-manifest.ts';
 import { sanitizeDownloadFilename } from './downloads.ts';
 import { isSparseBitmapBlack } from './health/black-frame.ts';
+import { openOutside } from './page/page-events.ts';
 import { msUntilReady, noteLoads } from './page/readiness.ts';
 import { isPermitted } from './permissions.ts';
 import type { AppViewEntry } from './view-entry.ts';
@@ -53,6 +56,24 @@ test("an app's title follows the language, however its manifest stores the trans
     const titles = ['en', 'zh-CN'].map((locale) => displayNameOf('browser', manifest, locale));
     expect(titles).toEqual(Object.values(names));
   }
+});
+
+test("an app that opens links in a loop is cut off before it floods the user's browser", () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const openExternal = vi.fn(async () => {});
+  setDesktop({ openExternal } as unknown as Desktop);
+  onTestFinished(() => setDesktop(undefined));
+  const open = () => openOutside('app.local.ads', 'mailto:a@b.example', 'link');
+  for (let second = 0; second < 90; second++) {
+    open();
+    vi.advanceTimersByTime(1000);
+  }
+  expect(openExternal).toHaveBeenCalledTimes(10);
+  vi.advanceTimersByTime(30_000);
+  open();
+  expect(openExternal).toHaveBeenCalledTimes(11);
 });
 
 test('a frame is black below thirteen bright samples', () => {

@@ -16,6 +16,11 @@ const LEVELS = { debug: 0, info: 1, warn: 2, error: 3 };
 const MAX_TRACED_LENGTH = 1_200;
 /** A page that logs in a loop must not keep the main process busy writing. */
 const MAX_MESSAGES_PER_SECOND = 50;
+/** Views have no popup blocker, and a page that opens links in a loop would flood the user's browser. */
+const MAX_LINKS_PER_PERIOD = 10;
+const LINK_PERIOD_MS = 30_000;
+/** The times of the latest attempts. Refused ones count too, so that a loop stays refused. */
+const linkTimes = new Map<string, number[]>();
 
 /** The page stays among its app's files; web and mail links open outside. */
 export function guardNavigation({ appId, page }: AppViewEntry): void {
@@ -53,6 +58,12 @@ export function captureConsole({ appId, page, wcSafe }: AppViewEntry): void {
   });
 }
 
+function isOpeningTooMany(appId: string): boolean {
+  const times = [...(linkTimes.get(appId) ?? []), Date.now()].slice(-MAX_LINKS_PER_PERIOD - 1);
+  linkTimes.set(appId, times);
+  return times.length > MAX_LINKS_PER_PERIOD && Date.now() - (times[0] ?? 0) < LINK_PERIOD_MS;
+}
+
 function mayReach(appId: string, url: string): boolean {
   const { isOff, capabilities } = networkRightsOf(appId, resolveServedFolder(appId));
   return !isOff && !shouldBlockNetworkRequest(url, capabilities).blocked;
@@ -62,6 +73,10 @@ function mayReach(appId: string, url: string): boolean {
 export function openOutside(appId: string, url: string, reason: string): void {
   if (!/^(?:https?|mailto):/i.test(url) || isUnattended(appId)) return;
   if (/^http/i.test(url) && !mayReach(appId, url)) return;
+  if (isOpeningTooMany(appId)) {
+    console.warn(`[KivoAppView] ${reason} from ${appId} refused: it opens too many links`);
+    return;
+  }
   getDesktop()
     .openExternal(url)
     .catch((error) =>
