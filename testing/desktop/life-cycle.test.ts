@@ -120,12 +120,10 @@ test('however it is ended, the program leaves no process behind', async () => {
       const desktop = await openDesktop();
       const ended = once(desktop.program, 'exit');
       end(desktop);
+      // A user opens the program again at once. It waits for the old one and its browser to end.
+      const next = name === 'a killed browser' ? undefined : openDesktop({ home: desktop.home });
       expect(await ended, name).toEqual(exit);
-      if (exit[1]) {
-        // The killed program's browser is still writing its files, and the next start waits for it.
-        const next = await openDesktop({ home: desktop.home });
-        await next.close({ keepsHome: true });
-      }
+      await (await next)?.close({ keepsHome: true });
       await expectNoProcess(desktop.home);
       await desktop.close();
     }),

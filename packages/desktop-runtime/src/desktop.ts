@@ -92,10 +92,12 @@ class RunningDesktop
     const launch = 'launch' in options ? (options.launch as Launch) : launchBrowser(options);
     this.schemes = launch.schemes;
     this.crashFolder = launch.crashFolder;
-    launch.onOtherLaunch = (other) => {
+    launch.acceptLaunch = (other) => {
+      if (this.isQuitting) return false;
       // Emit after the other `ready` handlers, which may be about to open the requested window.
       const tell = () => setImmediate(() => this.emit('second-launch', other));
       this.ready.then(tell, () => {});
+      return true;
     };
     this.receiver = options.messages;
     this.#surfaces = new NativeSurfaces(options.testRelayFile !== undefined);

@@ -11,21 +11,28 @@ export interface OtherLaunch {
   workingFolder: string;
 }
 
+/** False while the program is quitting: the other process then waits for its end. */
+type AcceptLaunch = (launch: OtherLaunch) => boolean;
+
+const RETRY_MS = 100;
+
 /**
  * Returns the release function, or undefined after notifying the process that holds the profile.
  */
 export async function holdProfile(
   profileFolder: string,
-  onLaunch: (launch: OtherLaunch) => void,
+  acceptLaunch: AcceptLaunch,
 ): Promise<(() => void) | undefined> {
   const name = socketName(profileFolder);
   for (;;) {
-    const server = await listen(name, onLaunch);
+    const server = await listen(name, acceptLaunch);
     if (server) return () => server.close();
     const launch: OtherLaunch = { args: process.argv.slice(2), workingFolder: process.cwd() };
-    if (await notify(name, launch)) return undefined;
+    const answer = await notify(name, launch);
+    if (answer === 'heard') return undefined;
+    if (answer === 'quitting') await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
     // No listener: the socket file is stale after a crash, or its owner has just exited.
-    if (name.startsWith(tmpdir())) rmSync(name, { force: true });
+    else if (name.startsWith(tmpdir())) rmSync(name, { force: true });
   }
 }
 
@@ -51,10 +58,7 @@ function writeKey(keyFile: string): void {
   rmSync(own, { force: true });
 }
 
-function listen(
-  name: string,
-  onLaunch: (launch: OtherLaunch) => void,
-): Promise<Server | undefined> {
+function listen(name: string, acceptLaunch: AcceptLaunch): Promise<Server | undefined> {
   const server = createServer({ allowHalfOpen: true }, (socket) => {
     let text = '';
     socket.setEncoding('utf8').on('data', (part: string) => {
@@ -62,12 +66,13 @@ function listen(
     });
     socket.on('error', () => {});
     socket.on('end', () => {
-      socket.end('heard');
+      let isAccepted = true;
       try {
-        onLaunch(JSON.parse(text));
+        isAccepted = acceptLaunch(JSON.parse(text));
       } catch (error) {
         console.warn('[desktop-runtime] a second launch could not be understood:', error);
       }
+      socket.end(isAccepted ? 'heard' : 'quitting');
     });
   });
   return new Promise((resolve, reject) => {
@@ -78,13 +83,14 @@ function listen(
   });
 }
 
-function notify(name: string, launch: OtherLaunch): Promise<boolean> {
+/** Undefined if nobody answers. */
+function notify(name: string, launch: OtherLaunch): Promise<string | undefined> {
   return new Promise((resolve) => {
     const socket = connect({ path: name, allowHalfOpen: true }, () => {
       socket.end(JSON.stringify(launch));
     });
-    socket.on('data', () => resolve(true));
-    socket.on('error', () => resolve(false));
-    socket.on('close', () => resolve(false));
+    socket.on('data', (answer) => resolve(String(answer)));
+    socket.on('error', () => resolve(undefined));
+    socket.on('close', () => resolve(undefined));
   });
 }

@@ -28,7 +28,8 @@ export class Launch {
   readonly siteIdFile: string;
   /** No browser has used the profile yet. Known once `browser` has resolved. */
   isFresh = false;
-  onOtherLaunch: (launch: OtherLaunch) => void = () => {};
+  /** False while the program is quitting. */
+  acceptLaunch: (launch: OtherLaunch) => boolean = () => true;
   #release: (() => void) | undefined;
   #menuFolder: string | undefined;
   #isDark = false;
@@ -48,7 +49,7 @@ export class Launch {
     const { profileFolder, prepareProfile, headless = false } = this.options;
     assertDisplay(headless);
     mkdirSync(profileFolder, { recursive: true, mode: 0o700 });
-    this.#release = await holdProfile(profileFolder, (launch) => this.onOtherLaunch(launch));
+    this.#release = await holdProfile(profileFolder, (launch) => this.acceptLaunch(launch));
     if (!this.#release)
       throw new StartFailure('ALREADY_RUNNING', 'The program is already running.');
     await untilEarlierBrowserEnded(profileFolder);
@@ -117,7 +118,8 @@ export class Launch {
   end(): void {
     this.compositorListener.close();
     this.pageListener.close();
-    this.#release?.();
+    // Not at once: if the process exits now, the next one must not start during its last steps.
+    setImmediate(() => this.#release?.());
     if (this.#menuFolder) rmSync(this.#menuFolder, { recursive: true, force: true });
   }
 }
