@@ -6,6 +6,7 @@ import { findBrowser } from '@kivostrell/desktop-runtime/browser/find-browser';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { SHARED_LIBRARY_REGISTRY } from '../../contracts/shared-libs/registry.ts';
 import { buildRuntimeBindings } from '../../contracts/shared-libs/runtime-bindings.ts';
+import { getAppPermissions } from '../app-access/permission-store.ts';
 import { normalizeCapabilities } from '../app-views/app-manifest.ts';
 import { isPermitted } from '../app-views/permissions.ts';
 import { getUserDataDir } from '../core/paths.ts';
@@ -160,15 +161,17 @@ test('a large file is streamed, whole or in ranges', async () => {
 
 test('an app gets the camera and the microphone separately, as it declares them', async () => {
   const appId = 'app.local.recorder';
-  const cases: [declared: string[], file: string, granted: string[]][] = [
+  const cases: [declared: string[], file: string, granted: string[], off?: string][] = [
     [[], 'index.html', []],
     [['microphone'], 'index.html', ['audio']],
     [['camera'], 'second.html', ['video']],
     [['camera', 'microphone'], 'index.html', ['audio', 'video']],
     // A document without the policy header could open every device.
     [['microphone'], 'drawing.svg', []],
+    [['media_capture', 'microphone'], 'index.html', ['video'], 'microphone'],
   ];
-  for (const [declared, file, granted] of cases) {
+  for (const [declared, file, granted, off] of cases) {
+    if (off) getAppPermissions().set(appId, off, false);
     write(appId, 'manifest.json', JSON.stringify({ schema_version: 2, capabilities: declared }));
     write(appId, file, '<svg xmlns="http://www.w3.org/2000/svg"/>');
     const entry = { appId, capabilities: normalizeCapabilities(declared) };

@@ -9,11 +9,13 @@ const DEVICES = ['camera', 'microphone'];
  */
 export function buildMediaPolicyHeader(appId: string, folder: string): Record<string, string> {
   const declared = readServedManifest(folder)?.capabilities;
+  const isOn = (capability: string) => getAppPermissions().isAllowed(appId, capability);
   const has = (capability: string) =>
-    Array.isArray(declared) &&
-    declared.includes(capability) &&
-    getAppPermissions().isAllowed(appId, capability);
-  if (has('media_capture') || !DEVICES.some(has)) return {};
-  const excluded = [...DEVICES.filter((device) => !has(device)), 'display-capture'];
+    Array.isArray(declared) && declared.includes(capability) && isOn(capability);
+  const hasAll = has('media_capture');
+  if (hasAll ? DEVICES.every(isOn) : !DEVICES.some(has)) return {};
+  const excluded = hasAll
+    ? DEVICES.filter((device) => !isOn(device))
+    : [...DEVICES.filter((device) => !has(device)), 'display-capture'];
   return { 'permissions-policy': excluded.map((feature) => `${feature}=()`).join(', ') };
 }

@@ -14,12 +14,12 @@ export function isPermitted(
   // Frames from other sites don't inherit the app's capabilities.
   if (!entry || !isAddressOfApp(entry.appId, url)) return false;
   // The user may have switched a declared capability off.
+  const isOn = (capability: string) => getAppPermissions().isAllowed(entry.appId, capability);
   const has = (capability: KivoCapability) =>
-    entry.capabilities.includes(capability) &&
-    getAppPermissions().isAllowed(entry.appId, capability);
+    entry.capabilities.includes(capability) && isOn(capability);
   switch (permission) {
     case 'media':
-      if (has('media_capture')) return true;
+      if (has('media_capture')) return devices.every(isOn);
       // Other apps are served with a policy that excludes the devices they may not use.
       return devices.length > 0 && devices.every((one) => one !== 'display-capture' && has(one));
     case 'display-capture':
