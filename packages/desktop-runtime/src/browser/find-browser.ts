@@ -1,4 +1,5 @@
 import { accessSync, constants, existsSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { StartFailure } from '../failure.ts';
 
@@ -17,15 +18,17 @@ const usualPlaces: Partial<Record<NodeJS.Platform, string[]>> = {
     '/opt/google/chrome/chrome',
     '/opt/microsoft/msedge/msedge',
   ],
-  darwin: [
-    '/Applications/Chromium.app/Contents/MacOS/Chromium',
-    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
-    '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
-  ],
+  // Without an administrator's password, programs go to the folder in the user's home.
+  darwin: ['Chromium', 'Google Chrome', 'Microsoft Edge'].flatMap((name) =>
+    ['/', homedir()].map((root) =>
+      join(root, 'Applications', `${name}.app`, 'Contents', 'MacOS', name),
+    ),
+  ),
   win32: ['ProgramFiles', 'ProgramFiles(x86)', 'LOCALAPPDATA'].flatMap((folder) => {
     const root = process.env[folder];
     if (!root) return [];
     return [
+      join(root, 'Chromium', 'Application', 'chrome.exe'),
       join(root, 'Google', 'Chrome', 'Application', 'chrome.exe'),
       join(root, 'Microsoft', 'Edge', 'Application', 'msedge.exe'),
     ];
