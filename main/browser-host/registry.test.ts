@@ -2,9 +2,9 @@ import type { Session } from '@kivostrell/desktop-runtime/interface';
 import { expect, test, vi } from 'vitest';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
-import { registerBrowserApp } from './registry.ts';
+import { findTabGroup, registerBrowserApp } from './registry.ts';
 
-test('of two apps that share a partition, neither gets the rights of the other', async () => {
+test('of two apps that share a partition, neither gets the rights of the other, and only a declaration brings tabs', async () => {
   await useTemporaryUserData();
   vi.spyOn(console, 'warn').mockReturnValue();
   let decide: Parameters<Session['handlePermissions']>[0] = () => false;
@@ -25,4 +25,8 @@ test('of two apps that share a partition, neither gets the rights of the other',
   };
   const ask = [open('app.local.plain', ['fullscreen']), open('app.local.maps', ['geolocation'])];
   expect(ask.map((locate) => locate())).toEqual([false, true]);
+
+  open('app.local.tabs', ['host.embedded_webview']);
+  const hasTabs = (appId: string) => findTabGroup(appId) !== undefined;
+  expect([hasTabs('app.local.plain'), hasTabs('app.local.tabs')]).toEqual([false, true]);
 });

@@ -1,6 +1,8 @@
 // The tab groups of all browser-style apps, by app id.
 import type { Page } from '@kivostrell/desktop-runtime/interface';
+import { declaredCapabilities } from '../../contracts/capabilities/legacy-permissions.ts';
 import { isRecord } from '../../contracts/records.ts';
+import { allowedCapabilities } from '../app-access/allowed-capabilities.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import type { AppManifest } from '../app-content/served-folder.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
@@ -42,8 +44,9 @@ export function registerBrowserApp(shell: AppViewEntry, manifest: AppManifest): 
 
   groups.get(shell.appId)?.dispose();
   groups.delete(shell.appId);
-  // If the user has switched this off, the page runs without tabs, as it does in a preview.
-  if (!isAllowed('host.embedded_webview')) return;
+  // Without it, or if the user has switched it off, the page runs without tabs, as in a preview.
+  const declared = declaredCapabilities(manifest) ?? [];
+  if (!allowedCapabilities(shell.appId, declared).includes('host.embedded_webview')) return;
   const defaultUrl = resolveBrowserWebviewUrl(config.default_url);
   const agentAllowlist = config.agent_allowlist ?? [];
   groups.set(shell.appId, new TabGroup(shell, { partitionId, defaultUrl, agentAllowlist }));

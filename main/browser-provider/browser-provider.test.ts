@@ -3,6 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { writeApp } from '../../testing/app-views.ts';
+import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { createBrowserProviders } from './entry.ts';
 import { assertAllowedHost } from './guards.ts';
@@ -19,11 +21,13 @@ import {
 import { moveToFreePath } from './tasks/save-file.ts';
 import { parseInspectableUrl } from './tools/network-tool.ts';
 
-test("only the Browser app's own chat gets the user's tab", () => {
+test("only the Browser app's own chat gets the user's tab", async () => {
+  const userData = await useTemporaryUserData();
   const cases: [op: string, appId: string, getsTab: boolean][] = [
     ['app-chat', 'app.local.browser', true],
     ['chat', 'app.local.browser', false],
     ['app-chat', 'app.local.notes', false],
+    ['app-chat', 'browser', true],
   ];
   const { browserProviderResolver: resolve } = createBrowserProviders();
   for (const [op, appId, getsTab] of cases) {
@@ -31,6 +35,8 @@ test("only the Browser app's own chat gets the user's tab", () => {
     const browser = resolve?.({ op, appId, sessionId: 'app.local.browser:main' });
     expect(browser !== undefined, `${op} of ${appId}`).toBe(getsTab);
   }
+  writeApp({ userData }, 'app.local.browser', { 'index.html': '' });
+  expect(resolve?.({ op: 'app-chat', appId: 'browser' }), 'beside the Browser').toBeUndefined();
 });
 
 test("the agent stays on the hosts of the app's allowlist", async () => {

@@ -1,6 +1,7 @@
 import type { HostOwnedToolProvider } from '@kivostrell/agent-sdk/host';
 import type { BrowserProvider, EngineOptions } from '@kivostrell/kivoagent';
 import { BROWSER_KIVOAPP_IDS } from '../../contracts/browser/app-ids.ts';
+import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { lazy } from '../core/lazy.ts';
 import { PRIVATE_OPERATIONS, VISIBLE_TAB_OPERATIONS } from './operations.ts';
 
@@ -11,12 +12,19 @@ const privateBrowser = lazy(async () =>
 const visibleTab = lazy(() => import('./visible-tab-provider.ts'));
 const tools = lazy(() => import('./tools/product-tools.ts'));
 
+/** Old installations have the Browser under its short id. Beside it, that id is another app's. */
+function isBrowserApp(appId: string): boolean {
+  const [presentId = ''] = BROWSER_KIVOAPP_IDS;
+  if (appId === presentId) return true;
+  return BROWSER_KIVOAPP_IDS.includes(appId) && !resolveAppRuntimeDirPath(presentId);
+}
+
 /** The Browser app's own chat drives the user's tab. Every other run gets the private window. */
 export function createBrowserProviders(): Partial<EngineOptions> {
   return {
     browserProvider: onFirstUse(PRIVATE_OPERATIONS, () => privateBrowser.load()),
     browserProviderResolver({ op, appId = '', sessionId }) {
-      if (op !== 'app-chat' || !BROWSER_KIVOAPP_IDS.includes(appId)) return undefined;
+      if (op !== 'app-chat' || !isBrowserApp(appId)) return undefined;
       return onFirstUse(VISIBLE_TAB_OPERATIONS, async () =>
         (await visibleTab.load()).createVisibleTabBrowserProvider({ appId, sessionId }),
       );
@@ -26,7 +34,7 @@ export function createBrowserProviders(): Partial<EngineOptions> {
 
 /** Tabs, downloads, PDFs, uploads and network errors. The agent host has checked the sender. */
 export const browserHostTools: HostOwnedToolProvider = async ({ appId }) =>
-  BROWSER_KIVOAPP_IDS.includes(appId) ? (await tools.load()).productTools : [];
+  isBrowserApp(appId) ? (await tools.load()).productTools : [];
 
 function onFirstUse<Name extends string>(
   names: readonly Name[],

@@ -3,7 +3,11 @@ import { emptyPrompt, type KivoAppEntry, type KivoAppPackage } from '../../store
 import { resolveLegacyId } from './legacy-identity.ts';
 
 const id = 'app.local.notes';
-const packageOf = (name: KivoAppPackage['manifest']['name'], dna_id?: string): KivoAppPackage => ({
+const packageOf = (
+  name: KivoAppPackage['manifest']['name'],
+  dna_id?: string,
+  id = 'app.local.notes',
+): KivoAppPackage => ({
   manifest: { id, name },
   meta: { dna_id },
   prompt: emptyPrompt(),
@@ -26,4 +30,5 @@ test('a single-file package replaces an app of the same id only if it is the sam
     expect(besideId).toMatch(/^app\.local\.notes-\w+$/);
     expect(sharesIdWith?.package.manifest.name).toBe('Notes');
   }
+  expect(resolve(packageOf('Nice', 'a', 'browser')).id).toMatch(/^browser-\w+$/);
 });
