@@ -1,13 +1,7 @@
 import type { FileFilter } from '../interface.ts';
+import type { createFileList, FolderEntry } from './file-list.ts';
 import type { showMessageBox } from './message-box.ts';
 import type { Texts } from './texts.ts';
-
-export interface FolderEntry {
-  name: string;
-  isFolder: boolean;
-  size: number;
-  modifiedMs: number;
-}
 
 export interface FolderListing {
   path: string;
@@ -38,10 +32,9 @@ export function showFileDialog(
   options: FileDialogOptions,
   texts: Texts,
   readFolder: (path: string, base: string) => Promise<FolderListing>,
-  ask: typeof showMessageBox,
+  parts: { createFileList: typeof createFileList; showMessageBox: typeof showMessageBox },
 ): Promise<string[]> {
   const { kind, separator } = options;
-  const typingPauseMs = 1000;
   const isSave = kind === 'save';
   const add = <K extends keyof HTMLElementTagNameMap>(
     parent: Element,
@@ -72,9 +65,6 @@ export function showFileDialog(
   pathField.ariaLabel = texts.folder;
   const places = add(dialog, 'nav', 'places');
   const list = add(dialog, 'div', 'files');
-  list.setAttribute('role', 'listbox');
-  list.tabIndex = 0;
-  if (kind === 'files') list.ariaMultiSelectable = 'true';
   const footer = add(dialog, 'footer', 'dialog-end');
   const nameField = add(footer, 'input', 'field');
   nameField.ariaLabel = texts.fileName;
@@ -98,12 +88,22 @@ export function showFileDialog(
   let folder: FolderListing | undefined;
   let showsHidden = false;
   let isSaving = false;
-  let search = { text: '', timeStamp: 0 };
   const focusedBefore = document.activeElement as HTMLElement | null;
   const pathOf = (name: string) => {
     const base = folder?.path ?? '';
     return base.endsWith(separator) ? base + name : base + separator + name;
   };
+
+  const entries = parts.createFileList(
+    list,
+    kind === 'files',
+    () => {
+      const [first] = entries.selected();
+      if (isSave && first && !first.isFolder) nameField.value = first.name;
+      updateAcceptButton();
+    },
+    ({ name, isFolder }) => (isFolder ? go(pathOf(name)) : choose()),
+  );
 
   const isWanted = ({ name, isFolder }: FolderEntry) => {
     if (name.startsWith('.') && !showsHidden) return false;
@@ -116,46 +116,15 @@ export function showFileDialog(
 
   function render(): void {
     if (!folder) return;
-    pathField.value = folder.path;
-    list.replaceChildren();
-    for (const entry of folder.entries.filter(isWanted)) renderEntry(entry);
+    const { path, file } = folder;
+    pathField.value = path;
+    entries.show(folder.entries.filter(isWanted));
     const note = folder.error ?? (list.childElementCount ? undefined : 'emptyFolder');
     if (note) add(list, 'p', 'note', texts[note]);
     for (const place of places.children) {
-      place.ariaCurrent = place.getAttribute('data-path') === folder.path ? 'true' : null;
+      place.ariaCurrent = place.getAttribute('data-path') === path ? 'true' : null;
     }
-    if (folder.file) select(find(folder.file.name));
-    updateAcceptButton();
-  }
-
-  function renderEntry({ name, isFolder, size, modifiedMs }: FolderEntry): void {
-    const row = add(list, 'div', isFolder ? 'row folder' : 'row');
-    row.setAttribute('role', 'option');
-    row.dataset.name = name;
-    row.ariaSelected = 'false';
-    add(row, 'span', 'name', name);
-    add(row, 'span', 'size', isFolder ? '' : sizeText(size));
-    add(row, 'span', 'time', new Date(modifiedMs).toLocaleDateString());
-    row.addEventListener('click', (event) => select(row, event.ctrlKey || event.metaKey));
-    row.addEventListener('dblclick', () => (isFolder ? go(pathOf(name)) : choose()));
-  }
-
-  function sizeText(bytes: number): string {
-    const step = Math.min(3, Math.floor(Math.log(Math.max(bytes, 1)) / Math.log(1000)));
-    return `${(bytes / 1000 ** step).toFixed(step && bytes / 1000 ** step < 10 ? 1 : 0)} ${['B', 'kB', 'MB', 'GB'][step]}`;
-  }
-
-  const rows = () => [...list.querySelectorAll<HTMLElement>('.row')];
-  const selected = () => rows().filter((row) => row.ariaSelected === 'true');
-  const find = (name: string) => rows().find((row) => row.dataset.name === name);
-
-  function select(row: HTMLElement | undefined, isAdded = false): void {
-    if (!row) return;
-    const keepsOthers = isAdded && kind === 'files';
-    for (const other of rows()) if (!keepsOthers && other !== row) other.ariaSelected = 'false';
-    row.ariaSelected = keepsOthers && row.ariaSelected === 'true' ? 'false' : 'true';
-    row.scrollIntoView({ block: 'nearest' });
-    if (isSave && !row.classList.contains('folder')) nameField.value = row.dataset.name ?? '';
+    if (file) entries.select(({ name }) => name === file.name);
     updateAcceptButton();
   }
 
@@ -163,9 +132,9 @@ export function showFileDialog(
    * Saving needs a name and opening needs a selection; the current folder is always a valid choice.
    */
   function updateAcceptButton(): void {
-    const [first] = selected();
+    const [first] = entries.selected();
     accept.disabled = isSave ? !nameField.value.trim() : kind !== 'folder' && !first;
-    const opensFolder = /^files?$/.test(kind) && first?.classList.contains('folder');
+    const opensFolder = /^files?$/.test(kind) && first?.isFolder;
     accept.textContent = opensFolder ? texts.open : acceptLabel;
   }
 
@@ -177,7 +146,7 @@ export function showFileDialog(
     const left = folder?.path;
     folder = found;
     render();
-    if (!selected().length) select(rows().find((row) => pathOf(row.dataset.name ?? '') === left));
+    if (!entries.selected().length) entries.select(({ name }) => pathOf(name) === left);
     if (document.activeElement !== nameField) list.focus();
   }
 
@@ -193,7 +162,11 @@ export function showFileDialog(
       const found = await read(nameField.value.trim());
       if (!dialog.open) return;
       if (found.error) {
-        await ask({ type: 'warning', message: texts[found.error], buttons: [texts.ok] });
+        await parts.showMessageBox({
+          type: 'warning',
+          message: texts[found.error],
+          buttons: [texts.ok],
+        });
       } else if (!found.file) {
         nameField.value = '';
         show(found);
@@ -202,13 +175,12 @@ export function showFileDialog(
       }
     };
     dialog.addEventListener('accept', async () => {
-      const chosen = selected();
+      const chosen = entries.selected();
       const [first] = chosen;
-      const isFolder = first?.classList.contains('folder');
       if (kind === 'folder') {
-        end([first ? pathOf(first.dataset.name ?? '') : (folder?.path ?? '')]);
-      } else if (first && isFolder && (!isSave || document.activeElement === list)) {
-        go(pathOf(first.dataset.name ?? ''));
+        end([first ? pathOf(first.name) : (folder?.path ?? '')]);
+      } else if (first?.isFolder && (!isSave || document.activeElement === list)) {
+        go(pathOf(first.name));
       } else if (isSave) {
         if (isSaving) return;
         isSaving = true;
@@ -216,7 +188,7 @@ export function showFileDialog(
           isSaving = false;
         });
       } else if (first) {
-        end(chosen.map((row) => pathOf(row.dataset.name ?? '')));
+        end(chosen.map(({ name }) => pathOf(name)));
       }
     });
     dialog.addEventListener('cancel', (event) => {
@@ -246,7 +218,7 @@ export function showFileDialog(
       // The whole path of a file was typed.
       if (!folder?.file) return;
       if (isSave) nameField.value = folder.file.name;
-      else if (find(folder.file.name)) choose();
+      else if (entries.selected()[0]?.name === folder.file.name) choose();
       updateAcceptButton();
     });
     nameField.addEventListener('keydown', (event) => {
@@ -269,7 +241,7 @@ export function showFileDialog(
   }
 
   async function askToReplace(name: string): Promise<boolean> {
-    const { button } = await ask({
+    const { button } = await parts.showMessageBox({
       type: 'warning',
       message: texts.askToReplace.replace('%', () => name),
       buttons: [texts.cancel, texts.replace],
@@ -279,45 +251,15 @@ export function showFileDialog(
   }
 
   function handleListKey(event: KeyboardEvent): void {
-    const all = rows();
-    const at = all.indexOf(selected().at(-1) as HTMLElement);
-    const last = all.length - 1;
-    const steps: Record<string, number> = {
-      ArrowDown: Math.min(at + 1, last),
-      ArrowUp: Math.max(at - 1, 0),
-      Home: 0,
-      End: last,
-    };
-    if (event.key in steps) select(all[steps[event.key] as number], event.shiftKey);
-    else if (event.key === 'Enter' && kind === 'folder' && selected()[0]) {
-      go(pathOf(selected()[0]?.dataset.name ?? ''));
-    } else if (event.key === 'Enter') choose();
+    const [first] = entries.selected();
+    if (event.key === 'Enter' && kind === 'folder' && first) go(pathOf(first.name));
+    else if (event.key === 'Enter') choose();
     else if (event.key === 'Backspace') goUp();
     else if (event.key === 'h' && event.ctrlKey) {
       showsHidden = !showsHidden;
       render();
-    } else if (/^a$/i.test(event.key) && (event.ctrlKey || event.metaKey)) {
-      // Otherwise the browser would select the dialog's texts.
-      if (kind === 'files')
-        for (const row of all) row.ariaSelected = String(!row.classList.contains('folder'));
-      updateAcceptButton();
-    } else if (event.key.length === 1 && !event.ctrlKey) {
-      select(findTyped(event, all, at));
-    } else return;
+    } else if (!entries.handleKey(event)) return;
+    // Otherwise Ctrl+A, for example, would select the dialog's texts.
     event.preventDefault();
-  }
-
-  /** Letters in quick succession spell the start of a name; a repeated one steps through names. */
-  function findTyped({ key, timeStamp }: KeyboardEvent, all: HTMLElement[], at: number) {
-    const letter = key.toLowerCase();
-    const begun = timeStamp - search.timeStamp < typingPauseMs ? search.text : '';
-    search = { text: begun + letter, timeStamp };
-    const findFrom = (start: number, text: string) =>
-      [...all.slice(start), ...all].find((row) => row.dataset.name?.toLowerCase().startsWith(text));
-    const isOneLetter = search.text === letter.repeat(search.text.length);
-    return (
-      (begun && findFrom(Math.max(at, 0), search.text)) ||
-      (isOneLetter ? findFrom(at + 1, letter) : undefined)
-    );
   }
 }

@@ -2,6 +2,7 @@ import type { Rectangle, Theme } from '../interface.ts';
 import type { createCaptions } from './captions.ts';
 import type { Command, NewView, Notice, Placement } from './commands.ts';
 import type { FolderListing, showFileDialog } from './file-dialog.ts';
+import type { createFileList } from './file-list.ts';
 import type { createMenus } from './menus.ts';
 import type { showMessageBox } from './message-box.ts';
 import type { Texts } from './texts.ts';
@@ -20,6 +21,7 @@ interface ViewElement extends HTMLElement {
 
 interface CompositorParts {
   createCaptions: typeof createCaptions;
+  createFileList: typeof createFileList;
   createMenus: typeof createMenus;
   showFileDialog: typeof showFileDialog;
   showMessageBox: typeof showMessageBox;
@@ -90,6 +92,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     const { style } = view;
     if (bounds === 'all') {
       windowPage = view;
+      view.removeAttribute('data-new');
       style.inset = '0';
       style.width = style.height = '100%';
       // Without it the element is opaque white wherever the page paints nothing.
@@ -230,6 +233,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     // Until a new process has drawn its first frame, the browser would deliver the clicks on every
     // view below this one to the compositor, and they would be lost.
     let noPaint: ReturnType<typeof setTimeout> | undefined;
+    view.toggleAttribute('data-new', popupId === undefined && address !== 'about:blank');
     on('loadcommit', (event) => {
       if (!event.isTopLevel || view === windowPage) return;
       clearTimeout(noPaint);
@@ -239,7 +243,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
       // An empty page never reports a paint.
       on(type, () => {
         clearTimeout(noPaint);
-        noPaint = setTimeout(() => view.removeAttribute('data-unpainted'), 200);
+        noPaint = setTimeout(() => notePaint(view), 200);
       });
     }
     on('exit', (event) => notify({ type: 'gone', id, reason: event.reason }));
@@ -248,6 +252,11 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     if (popupId === undefined) view.src = address;
     views.set(id, view);
     return view;
+  }
+
+  function notePaint(view: ViewElement): void {
+    view.removeAttribute('data-unpainted');
+    view.removeAttribute('data-new');
   }
 
   function takePopup(popupId: number) {
@@ -338,7 +347,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
       case 'file-dialog': {
         const { request, options } = command;
         return parts
-          .showFileDialog(options, texts, readFolder, parts.showMessageBox)
+          .showFileDialog(options, texts, readFolder, parts)
           .then((paths) => notify({ type: 'file-dialog', request, paths }));
       }
       case 'notify': {
@@ -376,7 +385,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
         reportedFocus = view;
         return;
       case 'note-paint':
-        return view.removeAttribute('data-unpainted');
+        return notePaint(view);
       case 'borrow-focus':
         return borrowFocus(view);
       case 'reload':

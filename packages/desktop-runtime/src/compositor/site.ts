@@ -4,6 +4,7 @@ import type { StaticResponse } from '../server/compositor-server.ts';
 import { createCaptions } from './captions.ts';
 import type { Command } from './commands.ts';
 import { showFileDialog } from './file-dialog.ts';
+import { createFileList } from './file-list.ts';
 import { createMenus } from './menus.ts';
 import { showMessageBox } from './message-box.ts';
 import { runCompositor } from './run-compositor.ts';
@@ -34,7 +35,14 @@ export function respondForSite(site: Site, path: string): StaticResponse | undef
   return undefined;
 }
 
-const parts = `{ createCaptions: ${createCaptions}, createMenus: ${createMenus}, showMessageBox: ${showMessageBox}, showFileDialog: ${showFileDialog}, watchKeys: ${watchKeys} }`;
+const parts = Object.entries({
+  createCaptions,
+  createFileList,
+  createMenus,
+  showFileDialog,
+  showMessageBox,
+  watchKeys,
+}).map(([name, part]) => `${name}: ${part}`);
 
 /**
  * The compositor's script. It is injected over the debugger, because fetching it would delay the
@@ -43,7 +51,7 @@ const parts = `{ createCaptions: ${createCaptions}, createMenus: ${createMenus},
 export const SITE_SCRIPT = `if (window === top) {
   const start = () => {
     if (!window.run && document.querySelector('#stage'))
-      (${runCompositor})(${JSON.stringify(BINDING)}, ${parts});
+      (${runCompositor})(${JSON.stringify(BINDING)}, { ${parts} });
   };
   if (document.readyState !== 'loading') start();
   else document.addEventListener('readystatechange', start, { once: true });

@@ -1,7 +1,8 @@
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, parse, resolve } from 'node:path';
-import type { FolderEntry, FolderListing } from '../compositor/file-dialog.ts';
+import type { FolderListing } from '../compositor/file-dialog.ts';
+import type { FolderEntry } from '../compositor/file-list.ts';
 
 /**
  * Lists a folder, or the folder that contains a file, for the file dialog. The path may be relative
