@@ -332,7 +332,7 @@ test('requests and sockets are held to their limits', async () => {
   ]);
 
   // With the clock stopped, all 150 messages fall into one window.
-  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.useFakeTimers({ toFake: ['performance'] });
   onTestFinished(() => void vi.useRealTimers());
   await local.invoke('ws.connect', { url: `ws://${host}/`, channel: 'flood' });
   const flood = () => local.events.filter(({ data }) => data.channel === 'flood');

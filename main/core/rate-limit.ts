@@ -16,7 +16,8 @@ export class RateLimit {
 
   /** Counts one event and says by how many its window now exceeds the limit. */
   excess(key: string): number {
-    const now = Date.now();
+    // Not the time of day: after the clock was set back, a window would last that much longer.
+    const now = performance.now();
     let window = this.#windows.get(key);
     if (!window || now > window.resetAt) {
       window = { count: 0, resetAt: now + this.#windowMs };
