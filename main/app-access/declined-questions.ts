@@ -11,5 +11,8 @@ export function noteDecline(appId: string): void {
   declinesByApp.set(appId, [...recentDeclines(appId), Date.now()]);
 }
 
-/** False for a while after several refusals. Whatever opens a dialog for an app asks this first. */
+/**
+ * False for a while after several refusals. Whatever opens a dialog for an app asks this first, except
+ * for devices: their prompts stay away until the app is opened again.
+ */
 export const mayAskUser = (appId: string) => recentDeclines(appId).length < maxDeclines;

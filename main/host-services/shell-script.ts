@@ -12,7 +12,7 @@ const outageDelaysMs = [...retryDelaysMs, ...Array<number>(11).fill(5000)];
 let outage: Promise<void> | undefined;
 
 /** Retries for five seconds, since the shell may be reloading: the script must be safe to repeat. */
-export function execInShell<T>(script: string): Promise<T> {
+function execInShell<T>(script: string): Promise<T> {
   return retry(() => runInShell<T>(script), retryDelaysMs);
 }
 
