@@ -180,6 +180,23 @@ test('what was written before a model was connected goes to the agent with the n
   expect(texts().filter((text) => text === 'user: In blue')).toHaveLength(1);
 });
 
+test('a message that a restart caught before its run had begun can be sent again', async () => {
+  const start = Promise.withResolvers<{ ok: true }>();
+  const spy = vi.spyOn(desktopAPI() as DesktopApi, 'kivoagentStart');
+  onTestFinished(() => spy.mockRestore());
+  spy.mockReturnValueOnce(start.promise);
+  bumpConfigVersion();
+  const sending = sendMessage('Hi', main);
+  const atEnd = runs.snapshot();
+  start.resolve({ ok: true });
+  await sending;
+  expect(runs.snapshot().unsentIds).toEqual([]);
+  emit(requests[0], ended('Hello'));
+  await vi.waitFor(() => expect(runs.current).toBeNull());
+  await runs.restore(atEnd);
+  expect(useChatStore.getState().getMessages(main)[0]).toMatchObject({ awaitsModel: true });
+});
+
 test('a run whose connection broke is replayed from its start, and shown once', async () => {
   await sendMessage('Hi', main);
   emit(requests[0], { type: 'delta', text: 'Hel' });

@@ -14,6 +14,8 @@ export interface PersistedRuns {
   renderedSeq: number;
   turn: ChatTurn;
   queue: PendingRun[];
+  /** The user's messages whose runs were still being prepared. Older versions did not store them. */
+  unsentIds?: string[];
   pausedAppId: string;
   state: Partial<KivoAgentBridgeState>;
 }

@@ -43,6 +43,8 @@ export class RunDispatcher {
   private run: CurrentRun | null = null;
   private queue: PendingRun[] = [];
   private pausedAppId = '';
+  /** The user's messages that wait for their images or for the engine, before they become runs. */
+  readonly unsentIds = new Set<string>();
   /** Runs that were stopped here. Their late events must not reach the chat. */
   private readonly abandonedRunIds = new Set<string>();
 
@@ -72,6 +74,7 @@ export class RunDispatcher {
       return { queued: false };
     }
     const run = toPendingRun(request);
+    if (request.messageId) this.unsentIds.delete(request.messageId);
     if (get().sending) {
       this.queue.push(run);
       if (run.source === 'chat') {
@@ -166,6 +169,7 @@ export class RunDispatcher {
       renderedSeq: run ? Math.max(run.lastSeq, run.renderedSeq) : 0,
       turn: chat().getTurn(run?.agentId ?? ''),
       queue,
+      unsentIds: [...this.unsentIds],
       pausedAppId,
       state: pickConversationState(get()),
     };
@@ -174,6 +178,7 @@ export class RunDispatcher {
   /** Continues from the snapshot of an earlier page, after a reload or a restart. */
   async restore(persisted: PersistedRuns): Promise<void> {
     const { state } = persisted;
+    markAsUnsent(persisted.unsentIds);
     this.pausedAppId = persisted.pausedAppId;
     this.queue = [...persisted.queue, ...this.queue];
     const run = persisted.run && !this.run && this.track(persisted.run, persisted.renderedSeq);
@@ -349,6 +354,15 @@ const hasCode = (error: unknown, code: string) => messageOf(error).startsWith(`$
 
 function addNotice(agentId: string | undefined, content: string, id?: string): void {
   if (agentId) chat().addMessage(agentId, { role: 'assistant', content, ...(id && { id }) });
+}
+
+/** They go with the next message, or when the user sends them again. */
+function markAsUnsent(ids: readonly string[] = []): void {
+  if (ids.length === 0) return;
+  const messages = chat()
+    .getMessages(MAIN_CHAT_BUCKET)
+    .map((one) => (ids.includes(one.id) ? { ...one, awaitsModel: true as const } : one));
+  chat().setMessages(MAIN_CHAT_BUCKET, messages);
 }
 
 const queueNoticeId = ({ runId }: PendingRun) => `queued-${runId}`;

@@ -13,6 +13,8 @@ export interface RunRequest {
   agentId?: string;
   source?: RunSource;
   runContext?: unknown;
+  /** The user's message in the chat. */
+  messageId?: string;
   /** Set for answers to a paused run, which must not be blocked by the pause. */
   allowWhilePaused?: boolean;
   /** The user's click on a card, such as the approval of a plan. */

@@ -35,6 +35,7 @@ export function sendMessage(
   const { getMessages, addMessage } = useChatStore.getState();
   const earlier = getMessages(agentId);
   const id = newMessageId();
+  runs.unsentIds.add(id);
   addMessage(agentId, { id, role: 'user', content: text });
   runs.feedback.resetRounds(appId);
   return sendInTurn(() => sendWithEarlier(earlier, { id, text }, { appId, op, agentId }));
@@ -47,6 +48,7 @@ export function resendMessage(id: string): Promise<void> {
   const found = messages.find((message) => message.id === id);
   if (!found?.awaitsModel) return Promise.resolve();
   const { awaitsModel: _awaitsModel, ...message } = found;
+  runs.unsentIds.add(id);
   setMessages(
     MAIN_CHAT_BUCKET,
     messages.map((one) => (one === found ? message : one)),
@@ -70,7 +72,9 @@ async function sendWithEarlier(
   const known = at < 0 ? earlier : getMessages(agentId).slice(0, at);
   const waiting = known.filter(({ awaitsModel }) => awaitsModel).map(({ content }) => content);
   const texts = [...new Set([...waiting, text])];
-  const isSent = await sendWithFiles(texts.join('\n\n'), filesSinceLastText(known), target);
+  const files = filesSinceLastText(known);
+  const isSent = await sendWithFiles(texts.join('\n\n'), files, { ...target, messageId: id });
+  runs.unsentIds.delete(id);
   if (isSent && waiting.length === 0) return;
   const messages = getMessages(agentId).map((message) => {
     if (!isSent) return message.id === id ? { ...message, awaitsModel: true as const } : message;
@@ -87,7 +91,7 @@ const technicalHint =
 async function sendWithFiles(
   text: string,
   files: FileReference[],
-  target: Target,
+  target: Target & { messageId: string },
 ): Promise<boolean> {
   const question = takeQuestionOf(target.agentId);
   if (question && files.length === 0) {
@@ -98,6 +102,7 @@ async function sendWithFiles(
       agentId,
       op: 'chat',
       source: 'chat',
+      messageId: target.messageId,
       allowWhilePaused: true,
     });
     if (isRefused) {

@@ -26,8 +26,8 @@ export function restoreChats(): void {
   const persisted = readPersistedRuns();
   useChatStore.getState().hydrateFromStorage(() => writePersistedRuns(runs.snapshot()));
   addEventListener('pagehide', () => useChatStore.getState().save());
-  removeOldUploads(persisted?.queue);
   if (persisted) void runs.restore(persisted);
+  removeOldUploads(persisted?.queue);
 }
 
 /** Here rather than in the main process: only the chats know which files still have to be sent. */

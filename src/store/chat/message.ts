@@ -14,7 +14,7 @@ export interface ChatMessage {
   attachment?: { name: string; size: number; type: string; path?: string };
   /** No agent received this text, so the files before it go with the next one. */
   isUndelivered?: true;
-  /** There was no model to answer this text, so it goes with the next one. */
+  /** No model got this text, or the program ended first. It goes with the next one. */
   awaitsModel?: true;
   /** Sent by the agent; held in memory only. */
   files?: ChatFileAttachment[];
