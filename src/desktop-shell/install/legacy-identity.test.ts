@@ -30,5 +30,7 @@ test('a single-file package replaces an app of the same id only if it is the sam
     expect(besideId).toMatch(/^app\.local\.notes-\w+$/);
     expect(sharesIdWith?.package.manifest.name).toBe('Notes');
   }
-  expect(resolve(packageOf('Nice', 'a', 'browser')).id).toMatch(/^browser-\w+$/);
+  for (const reserved of ['browser', 'main-chat']) {
+    expect(resolve(packageOf('Nice', 'a', reserved)).id).toMatch(`${reserved}-`);
+  }
 });

@@ -1,7 +1,14 @@
 import { BROWSER_KIVOAPP_IDS } from '../../../contracts/browser/app-ids.ts';
+import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { toFolderSafeAppId } from '../../../contracts/package/app-id.ts';
 import { coexistingId, comparableNames } from '../../../contracts/publish/install-decision.ts';
 import { dnaIdOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
+
+/**
+ * The agent of the built-in Browser acts with the user's sign-ins, and the main chat's runs carry an
+ * app id too. Neither comes as a single-file package.
+ */
+const reservedIds: readonly string[] = [...BROWSER_KIVOAPP_IDS, MAIN_CHAT_APP_ID];
 
 /**
  * The id under which a single-file package is installed. Two people may give their apps the same id,
@@ -16,9 +23,7 @@ export function resolveLegacyId(
   const known = findApp(manifest.id);
   const id = known ? manifest.id : toFolderSafeAppId(manifest.id);
   const installed = known ?? findApp(id);
-  // The agent of the built-in Browser acts with the user's sign-ins. That app never comes this way.
-  const isReserved = BROWSER_KIVOAPP_IDS.includes(id);
-  if (!isReserved && (!installed || isSameApp(incoming, installed))) return { id };
+  if (!reservedIds.includes(id) && (!installed || isSameApp(incoming, installed))) return { id };
   const lineage = dnaIdOf(incoming) ?? String(comparableNames(manifest.name)[0]);
   return { id: coexistingId({ id, lineage }), ...(installed && { sharesIdWith: installed }) };
 }
