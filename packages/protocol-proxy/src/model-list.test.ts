@@ -49,11 +49,15 @@ async function serve(replies: Record<string, Reply>) {
   const server = createServer((request, response) => {
     const key = request.headers.authorization ?? request.headers['x-api-key'];
     asked.push(`${request.url} ${key}`);
+    if (request.url?.startsWith('/silent')) return;
     const [status, body, headers] = replies[`${request.method} ${request.url}`] ?? [404, '{}'];
     response.writeHead(status, headers).end(body);
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  onTestFinished(() => void server.close());
+  onTestFinished(() => {
+    server.close();
+    server.closeAllConnections();
+  });
   return { asked, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
 }
 
@@ -83,6 +87,14 @@ test('a web page, an empty list or a redirect leads to the next address, a refus
     ].map((path) => `${path} Bearer key`),
   );
   expect(elsewhere.asked).toEqual([]);
+});
+
+test('a server that never answers is waited for only once', async () => {
+  const { asked, url } = await serve({});
+  const request = fetchModels(`${url}/silent`, 'key', 'openai-chat', { timeoutMs: 500 });
+  await expect(request).rejects.toThrow('no answer within 500 ms');
+  // On a busy machine even the first request may come too late.
+  expect(asked.length).toBeLessThan(2);
 });
 
 test('the protocol is detected from the endpoints that reject an empty request', async () => {

@@ -29,9 +29,13 @@ export async function fetchModels(
 ): Promise<ModelInfo[]> {
   const headers = keyHeaders(protocol, apiKey);
   let failure: string | undefined;
-  for (const url of candidateUrls(baseUrl, protocol === 'anthropic', modelsUrl)) {
+  const silentHosts = new Set<string>();
+  for (const address of candidateUrls(baseUrl, protocol === 'anthropic', modelsUrl)) {
+    const url = new URL(address);
+    // It would be silent at its other addresses, too, while the user waits.
+    if (silentHosts.has(url.host)) continue;
     try {
-      const { status, json } = await sendRequest(new URL(url), { headers }, { timeoutMs, fetch });
+      const { status, json } = await sendRequest(url, { headers }, { timeoutMs, fetch });
       if (status === 401 || status === 403) {
         throw new ProtocolProxyError(`The key was refused with status ${status}`, 'FETCH_MODELS');
       }
@@ -39,6 +43,7 @@ export async function fetchModels(
       if (ids.length > 0) return ids.map((id) => ({ id }));
     } catch (error) {
       if (error instanceof ProtocolProxyError) throw error;
+      if (isTimeout(error)) silentHosts.add(url.host);
       failure = isTimeout(error) ? `no answer within ${timeoutMs} ms` : 'no connection';
     }
   }
