@@ -7,7 +7,7 @@ export interface FolderListing {
   path: string;
   entries: FolderEntry[];
   /** The standard folders for the sidebar; the same in every listing. */
-  places: { name: keyof Texts; path: string }[];
+  places: { name: keyof Texts; label?: string; path: string }[];
   /** If the requested path is not a folder. It need not exist. */
   file?: { path: string; name: string; exists: boolean };
   error?: keyof Texts;
@@ -198,8 +198,8 @@ export function showFileDialog(
     cancel.addEventListener('click', () => end([]));
     dialog.showModal();
     go(options.startPath).then(() => {
-      for (const { name, path } of folder?.places ?? []) {
-        const place = add(places, 'button', 'place', texts[name]);
+      for (const { name, label, path } of folder?.places ?? []) {
+        const place = add(places, 'button', 'place', label ?? texts[name]);
         place.dataset.path = path;
         place.addEventListener('click', () => go(path));
       }

@@ -1,6 +1,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, dirname, join, parse, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
+import { systemTools } from '@kivostrell/node-kit/system-tools';
 import type { FolderListing } from '../compositor/file-dialog.ts';
 import type { FolderEntry } from '../compositor/file-list.ts';
 
@@ -9,7 +10,7 @@ import type { FolderEntry } from '../compositor/file-list.ts';
  * to `base`.
  */
 export async function readFolder(path: string, base: string): Promise<FolderListing> {
-  const asked = resolve(base, path.replace(/^~(?=$|\/)/, homedir()));
+  const asked = resolve(base, normalizePath(path));
   const info = await stat(asked).catch(() => undefined);
   const isFolder = info?.isDirectory() ?? false;
   const folder = isFolder ? asked : dirname(asked);
@@ -28,6 +29,12 @@ export async function readFolder(path: string, base: string): Promise<FolderList
     const reason = isDenied ? 'deniedFolder' : 'missingFolder';
     return { ...listing, entries: [], error: reason };
   }
+}
+
+function normalizePath(path: string): string {
+  if (process.platform !== 'win32') return path.replace(/^~(?=$|\/)/, homedir());
+  // "C:" would be the working directory on that drive.
+  return path.replace(/^~(?=$|[\\/])/, homedir()).replace(/^[a-z]:$/i, '$&\\');
 }
 
 async function readEntry(folder: string, name: string): Promise<FolderEntry | undefined> {
@@ -54,6 +61,31 @@ async function findPlaces(): Promise<FolderListing['places']> {
   return [
     { name: 'home', path: home },
     ...own.filter((_, index) => exist[index]?.isDirectory()),
-    { name: 'computer', path: parse(home).root },
+    ...(process.platform === 'win32'
+      ? await findDrives()
+      : ([{ name: 'computer', path: '/' }] as const)),
   ];
+}
+
+const DRIVES_VALID_MS = 30_000;
+let drives: Promise<FolderListing['places']> | undefined;
+let drivesReadAt = 0;
+
+/** Asking Windows takes a moment, so only the first dialog waits for it. */
+async function findDrives(): Promise<FolderListing['places']> {
+  const known = drives;
+  if (Date.now() - drivesReadAt > DRIVES_VALID_MS) {
+    drivesReadAt = Date.now();
+    drives = readDrives();
+  }
+  return (await (known ?? drives)) ?? [];
+}
+
+async function readDrives(): Promise<FolderListing['places']> {
+  const command = '[IO.DriveInfo]::GetDrives().Name';
+  const { stdout } = await systemTools
+    .run('powershell', ['-NoProfile', '-Command', command], { timeoutMs: 10_000 })
+    .catch(() => ({ stdout: 'C:' }));
+  const found = stdout.match(/[A-Z]:/g) ?? [];
+  return found.map((drive) => ({ name: 'computer', label: drive, path: `${drive}\\` }));
 }
