@@ -13,6 +13,7 @@ import { WebSocketServer } from 'ws';
 import { fetchFamily } from '../main/app-bridge/families/fetch.ts';
 import { webSocketFamily } from '../main/app-bridge/families/web-sockets.ts';
 import type { BridgeCall } from '../main/app-bridge/family.ts';
+import { fetchHttpsPayload } from '../main/cli-bridge/deployer/download.ts';
 import { createLarkWSClient } from '../main/feishu/lark/ws-adapter.ts';
 import { beginQrRegistration } from '../main/feishu/qr-registration.ts';
 import { bootShareHost } from '../main/share/boot.ts';
@@ -147,6 +148,18 @@ test.each(['http', 'socks5', 'environment'])(
     }
   },
 );
+
+test('an outside coding agent is downloaded through the proxy', async () => {
+  const registry = createHttpServer((_request, response) => void response.end('package'));
+  await once(registry.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void registry.close());
+  const host = 'registry.service.example';
+  await useProxy('http', {
+    [host]: `http://127.0.0.1:${(registry.address() as AddressInfo).port}`,
+  });
+  const options = { allowedHosts: [host], timeoutMs: 30_000 };
+  expect(String(await fetchHttpsPayload(`https://${host}/package`, options))).toBe('package');
+});
 
 test('NO_PROXY also covers subdomains', async () => {
   const asked = await useProxy('environment', {});

@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import { get } from 'node:https';
 import { buffer } from 'node:stream/consumers';
+import { findProxyAgent } from '@kivostrell/kivoagent/model/proxy';
 import { Parser } from 'tar';
 
 const MAX_REDIRECTS = 3;
@@ -59,10 +60,11 @@ export async function extractSingleFileFromTgz(archive: Buffer, path: string): P
   return content;
 }
 
-function request(url: URL, timeoutMs: number): Promise<IncomingMessage> {
+async function request(url: URL, timeoutMs: number): Promise<IncomingMessage> {
+  const agent = (await findProxyAgent(url)) ?? false;
   return new Promise((resolve, reject) => {
     let response: IncomingMessage | undefined;
-    const outgoing = get(url, { timeout: timeoutMs, agent: false }, (incoming) => {
+    const outgoing = get(url, { timeout: timeoutMs, agent }, (incoming) => {
       response = incoming;
       resolve(incoming);
     });
