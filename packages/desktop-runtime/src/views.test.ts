@@ -248,25 +248,46 @@ test('the window page shows and takes clicks through holes, and above the views'
   await diagonal(50, 245).toEqual([GREEN, RED]);
 });
 
-// Synthetic clicks are not lost without it, so the test can only check the element.
-test('a view ignores the pointer from the commit of a page to its first paint', async () => {
-  const script = Promise.withResolvers<void>();
+/** A page that draws nothing until it is released. */
+async function serveSlowPage() {
+  const { promise, resolve: release } = Promise.withResolvers<void>();
   const server = createServer(async ({ url }, response) => {
-    if (url === '/held.js') await script.promise;
+    if (url === '/held.js') await promise;
     else response.setHeader('content-type', 'text/html');
-    response.end(url === '/held.js' ? '' : '<script src="/held.js"></script><h1>Slow</h1>');
+    response.end(url === '/held.js' ? '' : `<script src="/held.js"></script>${APP}`);
   }).listen(0, '127.0.0.1');
   onTestFinished(() => void server.close().closeAllConnections());
   await once(server, 'listening');
+  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`, release };
+}
+
+// Synthetic clicks are not lost without it, so the test can only check the element.
+test('a view ignores the pointer from the commit of a page to its first paint', async () => {
+  const { url, release } = await serveSlowPage();
   const { page } = await openApp('a');
   const element = frame.locator('.view').last();
   const pointerEvents = () => element.evaluate((view) => getComputedStyle(view).pointerEvents);
   await expect.poll(pointerEvents).toBe('auto');
-  const loaded = page.load(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+  const loaded = page.load(url);
   await expect.poll(pointerEvents).toBe('none');
-  script.resolve();
+  release();
   await loaded;
   await expect.poll(pointerEvents).toBe('auto');
+});
+
+test('the window shows through a new view until its page draws', async () => {
+  const { url, release } = await serveSlowPage();
+  const view = desktop.createView();
+  views.push(view);
+  window.addView(view);
+  view.setBounds(BOUNDS);
+  const committed = next(view.page, 'navigated');
+  const loaded = view.page.load(url);
+  await committed;
+  await diagonal(250).toEqual([GREEN]);
+  release();
+  await loaded;
+  await diagonal(250).toEqual([RED]);
 });
 
 test('a parked view takes screenshots and input, and the keyboard stays with the user', async () => {
