@@ -1,7 +1,9 @@
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { delimiter } from 'node:path';
 import { SerialPort } from 'serialport';
 import type { DeviceDriver } from './driver.ts';
+
+const presenceCheckMs = 1000;
 
 /** `extraPorts` names ports that the system doesn't list, such as pseudo-terminals, like `PATH`. */
 export const createSerialDriver = (extraPorts = ''): DeviceDriver => ({
@@ -47,11 +49,25 @@ export const createSerialDriver = (extraPorts = ''): DeviceDriver => ({
     // The binding sets every signal at once, so the ones that a call leaves out are remembered.
     let signals = { dtr: true, rts: true, brk: false };
     const buffer = Buffer.alloc(64 * 1024);
+    // Windows has no files for its ports, and reports a lost one by itself.
+    const findNode = () => statSync(path, { throwIfNoEntry: false })?.ino;
+    const node = findNode();
+    const close = async () => {
+      if (port.isOpen) await port.close();
+    };
     return {
       methods: {
+        /** On an unplugged port, the binding would try again without end. */
         async read() {
-          const { bytesRead } = await port.read(buffer, 0, buffer.length);
-          return Buffer.from(buffer.subarray(0, bytesRead));
+          const watch = setInterval(() => {
+            if (findNode() !== node) close().catch(() => {});
+          }, presenceCheckMs);
+          try {
+            const { bytesRead } = await port.read(buffer, 0, buffer.length);
+            return Buffer.from(buffer.subarray(0, bytesRead));
+          } finally {
+            clearInterval(watch);
+          }
         },
         write: (bytes: Buffer) => port.write(bytes),
         setSignals({
@@ -72,7 +88,7 @@ export const createSerialDriver = (extraPorts = ''): DeviceDriver => ({
           };
         },
       },
-      close: () => port.close(),
+      close,
     };
   },
 });
