@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { stopAtEveryFileOperation } from '../../testing/failing-files.ts';
 import {
   forgetInstalledApps,
@@ -15,9 +15,11 @@ import { getAppContainerDir } from '../app-home/app-paths.ts';
 import { listInstalledVersions } from '../app-index/index-database.ts';
 import { getDeletedAppTombstone } from '../app-index/tombstones.ts';
 import { getUserDataDir } from '../core/paths.ts';
+import { connectPorts } from '../core/ports.ts';
 import { installService } from '../install/install-service.ts';
 import { connectSubsystems } from '../wiring.ts';
 import { deleteApp, removeDeletedApps } from './delete-app.ts';
+import { appLifecyclePorts } from './ports.ts';
 
 const snapshot = () => ({
   files: readFiles(getAppContainerDir(sampleAppId)),
@@ -57,6 +59,20 @@ test('after an interrupted deletion the app is either intact or gone for good', 
     },
   });
   expect(outcomes).toEqual(new Set([false, true]));
+});
+
+test('deleting an app makes room before it needs any', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  connectSubsystems();
+  await installService.installArtifact(requestFor(zipOf(sampleFiles())));
+  const { markDeleted } = appLifecyclePorts;
+  const markIfThereIsRoom: typeof markDeleted = (...app) => {
+    if (Object.keys(snapshot().leftovers).length > 0) throw new Error('ENOSPC: the disk is full');
+    markDeleted(...app);
+  };
+  onTestFinished(connectPorts(appLifecyclePorts, { markDeleted: markIfThereIsRoom }));
+  await deleteApp(sampleAppId);
+  expect(snapshot()).toEqual({ files: {}, isIndexed: false, hasTombstone: true, leftovers: {} });
 });
 
 test('the next app with the id of a deleted one has to ask for consent again', async () => {

@@ -20,21 +20,29 @@ export async function deleteApp(appId: string): Promise<void> {
   await stopAppWork(id, 'delete');
   const isForgotten = await withContainerLock(id, async () => {
     await runSteps(appLifecyclePorts.beforeDelete, id);
+    const lineage = findLineage(getAppContainerDir(id));
     await moveAway(getAppContainerDir(id), deletedDir);
     setActiveAppMode(id, 'branch');
-    return forget(id, deletedDir);
+    if (await forget(id, lineage)) return true;
+    // The user may be deleting apps because the disk is full, and then nothing else can be written.
+    for (const name of await readdir(deletedDir).catch(() => [])) {
+      await removeFolder(join(deletedDir, name));
+    }
+    return forget(id, lineage);
   });
   if (isForgotten) await removeFolder(deletedDir);
 }
 
 /** Finishes the deletions that a crash or an error interrupted. */
 export async function removeDeletedApps(): Promise<void> {
+  // On a full disk, a deletion couldn't create it.
+  await mkdir(deletedAppsDir(), { recursive: true }).catch(() => {});
   for (const name of await readdir(deletedAppsDir()).catch(() => [])) {
     const id = /^(.*[^.].*)-\d+$/.exec(name)?.[1];
     if (id) {
       await withContainerLock(id, async () => {
         const isReinstalled = existsSync(getAppContainerDir(id));
-        if (!isReinstalled) await forget(id, join(deletedAppsDir(), name));
+        if (!isReinstalled) await forget(id, findLineage(join(deletedAppsDir(), name)));
       });
     }
     await removeFolder(join(deletedAppsDir(), name));
@@ -52,11 +60,12 @@ async function moveAway(containerDir: string, deletedDir: string): Promise<void>
   }
 }
 
-function forget(appId: string, deletedDir: string): Promise<boolean> {
-  const markDeleted = () => {
-    const lineages = ['branch', 'main'].map((copy) => readLineage(join(deletedDir, copy)));
-    appLifecyclePorts.markDeleted(appId, lineages.find(Boolean));
-  };
+function findLineage(containerDir: string): string | undefined {
+  return ['branch', 'main'].map((copy) => readLineage(join(containerDir, copy))).find(Boolean);
+}
+
+function forget(appId: string, lineage: string | undefined): Promise<boolean> {
+  const markDeleted = () => appLifecyclePorts.markDeleted(appId, lineage);
   const steps = [...appLifecyclePorts.afterDelete, { name: 'tombstone', run: markDeleted }];
   return runSteps(steps, appId);
 }
