@@ -15,6 +15,7 @@ export interface OtherLaunch {
 type AcceptLaunch = (launch: OtherLaunch) => boolean;
 
 const RETRY_MS = 100;
+const MAX_SOCKET_PATH = 103;
 
 /**
  * Returns the release function, or undefined after notifying the process that holds the profile.
@@ -32,7 +33,7 @@ export async function holdProfile(
     if (answer === 'heard') return undefined;
     if (answer === 'quitting') await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
     // No listener: the socket file is stale after a crash, or its owner has just exited.
-    else if (name.startsWith(tmpdir())) rmSync(name, { force: true });
+    else if (process.platform === 'darwin') rmSync(name, { force: true });
   }
 }
 
@@ -40,9 +41,12 @@ function socketName(profileFolder: string): string {
   const keyFile = join(profileFolder, 'instance-key');
   if (!existsSync(keyFile)) writeKey(keyFile);
   const hash = createHash('sha256').update(readFileSync(keyFile)).digest('hex').slice(0, 32);
-  // Named pipes and abstract sockets vanish with their owner; macOS needs a socket file.
+  // Named pipes and abstract sockets vanish with their owner; macOS needs a socket file. It deletes
+  // those in the temporary folder after three days.
   if (process.platform === 'win32') return `\\\\.\\pipe\\desktop-${hash}`;
-  return process.platform === 'linux' ? `\0desktop-${hash}` : join(tmpdir(), `desktop-${hash}`);
+  if (process.platform === 'linux') return `\0desktop-${hash}`;
+  const file = join(profileFolder, 'instance');
+  return Buffer.byteLength(file) <= MAX_SOCKET_PATH ? file : join(tmpdir(), `desktop-${hash}`);
 }
 
 /** Written atomically: two simultaneous launches must end up with the same, complete key. */

@@ -1,0 +1,39 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { fakeProcess } from '../../../testing/fake-tools.ts';
+import { holdProfile } from './instance.ts';
+
+test.each(['linux', 'darwin'] as const)(
+  'one process holds a profile, and the next one waits if it is quitting: %s',
+  async (platform) => {
+    fakeProcess({ platform });
+    const folder = mkdtempSync(join(tmpdir(), 'profile-'));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    let isQuitting = false;
+    const release = await holdProfile(folder, () => !isQuitting);
+    expect(await holdProfile(folder, () => true)).toBe(undefined);
+
+    isQuitting = true;
+    const next = holdProfile(folder, () => true);
+    release?.();
+    const releaseNext = await next;
+    expect(releaseNext).toBeTypeOf('function');
+    releaseNext?.();
+  },
+);
+
+test('a socket file that a crash has left behind is replaced', async () => {
+  fakeProcess({ platform: 'darwin' });
+  const folder = mkdtempSync(join(tmpdir(), 'profile-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const script = `require('node:net').createServer()
+    .listen(process.argv[1], () => process.kill(process.pid, 'SIGKILL'))`;
+  spawnSync(process.execPath, ['-e', script, join(folder, 'instance')]);
+  expect(existsSync(join(folder, 'instance'))).toBe(true);
+  const release = await holdProfile(folder, () => true);
+  expect(release).toBeTypeOf('function');
+  release?.();
+});
