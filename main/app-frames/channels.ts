@@ -6,6 +6,7 @@ import { replayPushes } from '../agent-schedules/entry.ts';
 import { findManifest } from '../app-bridge/app-rights.ts';
 import { clearExternalRootCache } from '../app-bridge/entry.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
+import { getAppViewManager } from '../app-views/current-manager.ts';
 import {
   addFramedPage,
   closeFrame,
@@ -19,6 +20,7 @@ import { openOutside } from '../app-views/page/page-events.ts';
 import { readyAfterLoadMs } from '../app-views/page/readiness.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { APP_FRAMES_ADDRESS } from '../core/shell-address.ts';
+import { deviceBroker } from '../device/entry.ts';
 import { sendAppStorage } from '../host-services/app-storage.ts';
 import {
   type Caller,
@@ -48,7 +50,11 @@ export function registerChannels(): void {
   });
   handleOrReject('app-frame:prepare', preparePage);
   handleOrReject('app-frame:when-idle', whenFrameIdle);
-  receive('app-frame:close', (_shell, appId) => closeFrame(appId));
+  receive('app-frame:close', (_shell, appId) => {
+    closeFrame(appId);
+    // As when a view closes. A view that tools have opened beside the frame keeps its devices.
+    if (!getAppViewManager()?.getViewEntry(appId)) deviceBroker.current?.unregisterApp(appId);
+  });
   receive('app-frame:attach', attach);
   receive('app-frame:detach', (_shell, documentId) => documents.get(documentId)?.end());
   receive('app-frame:ready', (_shell, documentId, appearance) => {

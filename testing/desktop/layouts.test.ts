@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -317,7 +317,7 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
   expect(echo).toBe('hi!');
 
   // The app also lives on behind another one while it holds a connection to a device.
-  await answerPrompts(desktop, 'once');
+  await answerPrompts(desktop, 'session');
   await nosy.evaluate(`window.kept = 2;
     kivostrell.invoke('net.tcp.connect', { host: '127.0.0.1', port: ${port} }).then((it) => (window.device = it.data))`);
   await openFromSidebar('Notes');
@@ -331,6 +331,8 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
   await nosy.evaluate('void setTimeout(() => { for (;;); })');
   await openFromSidebar('KivoStrell');
   await expect.poll(() => sockets.clients.size).toBe(0);
+  const grants = join(desktop.userData, 'device-grants.json');
+  await expect.poll(() => JSON.parse(readFileSync(grants, 'utf8')).payload).toEqual([]);
   http.close();
 });
 
