@@ -51,7 +51,8 @@ export class RepairQueue {
     }
 
     const lastStart = this.lastStarts.get(signature);
-    if (lastStart === undefined) return { allow: true };
+    // The clock may have been set back since.
+    if (lastStart === undefined || lastStart > now) return { allow: true };
     const failures = Math.min(this.failures.get(signature) ?? 0, BACKOFF_MS.length - 1);
     const unlocksAt = lastStart + COOLDOWN_MS + (BACKOFF_MS[failures] ?? 0);
     return now < unlocksAt ? refuse('cooldown', unlocksAt) : { allow: true };
@@ -93,7 +94,9 @@ export class RepairQueue {
 
   /** The app's starts within the last hour; forgets the older ones. */
   private recentStarts(appId: string, now: number): number[] {
-    const starts = (this.startsByApp.get(appId) ?? []).filter((start) => start > now - HOUR_MS);
+    const starts = (this.startsByApp.get(appId) ?? []).filter(
+      (start) => Math.abs(now - start) < HOUR_MS,
+    );
     if (starts.length > 0) this.startsByApp.set(appId, starts);
     else this.startsByApp.delete(appId);
     return starts;

@@ -46,6 +46,8 @@ test('a lease keeps others out until it is released or expires', () => {
   expect(leases.listActive(2 * minute).map(({ appId }) => appId)).toEqual(['c']);
   leases.releaseAll();
   expect(leases.listActive(0)).toEqual([]);
+  leases.acquire('a', {}, 60 * minute);
+  expect(leases.isLocked('a', 0), 'the clock was set back').toBe(false);
 });
 
 test('repairs start one at a time, rate-limited, and never under a lease', () => {

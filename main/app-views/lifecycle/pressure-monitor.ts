@@ -70,7 +70,8 @@ export class WcvPressureMonitor {
     this.#samples = [...this.#samples, sumCpu(processes)].slice(-windowSize);
     if (this.#samples.length < windowSize) return;
     const signals = this.#findSignals();
-    if (signals.length === 0 || Date.now() - this.#lastEmittedAt < EMIT_THROTTLE_MS) return;
+    const sinceLastMs = Math.abs(Date.now() - this.#lastEmittedAt);
+    if (signals.length === 0 || sinceLastMs < EMIT_THROTTLE_MS) return;
     this.#lastEmittedAt = Date.now();
     this.#onPressure(signals);
   }
