@@ -10,13 +10,16 @@ import {
   writeFiles,
   zipOf,
 } from '../../testing/sample-package.ts';
+import { shellFrame } from '../../testing/shell-caller.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import { getAppContainerDir } from '../app-home/app-paths.ts';
+import { start as startAppIndex } from '../app-index/entry.ts';
 import { listInstalledVersions } from '../app-index/index-database.ts';
 import { getDeletedAppTombstone } from '../app-index/tombstones.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { connectPorts } from '../core/ports.ts';
 import { installService } from '../install/install-service.ts';
+import { dispatchCall } from '../ipc/registry.ts';
 import { connectSubsystems } from '../wiring.ts';
 import { deleteApp, removeDeletedApps } from './delete-app.ts';
 import { appLifecyclePorts } from './ports.ts';
@@ -73,6 +76,10 @@ test('deleting an app makes room before it needs any', async () => {
   onTestFinished(connectPorts(appLifecyclePorts, { markDeleted: markIfThereIsRoom }));
   await deleteApp(sampleAppId);
   expect(snapshot()).toEqual({ files: {}, isIndexed: false, hasTombstone: true, leftovers: {} });
+  // A shell that has lost the deletion in a crash asks for the app again.
+  startAppIndex();
+  const readAgain = dispatchCall(shellFrame(), 'kivoagent:refresh-app-from-disk', [sampleAppId]);
+  expect(await readAgain).toMatchObject({ ok: false, error: expect.stringMatching(/^DELETED/) });
 });
 
 test('the next app with the id of a deleted one has to ask for consent again', async () => {
