@@ -85,6 +85,17 @@ test('live input restarts the wait, and a tick that throws does not stop the nex
   ).toEqual(['220 host_fallback_authoring_blocked', '225 watchdog_authoring_silence_terminal']);
 });
 
+test('the hour that the computer slept is not counted as silence', async () => {
+  const getMissingGates = vi
+    .fn(() => ['install'])
+    .mockImplementationOnce(() => {
+      vi.setSystemTime(Date.now() + 3_600_000);
+      return ['install'];
+    });
+  const [first] = await watch({ getMissingGates });
+  expect(first).toBe('3630 authoring_stall_nudge');
+});
+
 test.each<[string, Options]>([
   ['keeps sending messages', { getLastMsgAt: () => Date.now() }],
   ['waits for the provider', { getProviderRetryUntilAt: () => Date.now() + 1 }],

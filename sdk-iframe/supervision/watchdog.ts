@@ -83,6 +83,8 @@ interface Tick {
 }
 
 const maxNudges = 4;
+/** A tick that is later than this tells that the computer has slept. */
+const sleepMs = 60_000;
 /** Counts the deliveries of every caller. The later ones are left to the repair loops. */
 const maxDeliveries = 2;
 
@@ -98,6 +100,9 @@ class Watchdog<Fingerprint> {
   readonly #run: WatchdogOptions<Fingerprint>;
   #hasReactivated = false;
   #nudges = 0;
+  #tickedAt = Number.POSITIVE_INFINITY;
+  /** No silence before this counts. */
+  #awokeAt = 0;
 
   constructor(options: WatchdogOptions<Fingerprint>) {
     this.#run = options;
@@ -106,11 +111,14 @@ class Watchdog<Fingerprint> {
   tick(): void {
     const run = this.#run;
     const now = Date.now();
+    if (now - this.#tickedAt > run.intervalMs + sleepMs) this.#awokeAt = now;
+    this.#tickedAt = now;
     if (!this.#isWatching(now) || this.#reportIntentStall(now)) return;
     const tick: Tick = {
       now,
-      elapsedMs: now - Math.max(run.attemptStartedAt, run.getLastUserInputAt?.() ?? 0),
-      agentSilenceMs: now - (run.getLastMsgAt() || run.attemptStartedAt),
+      elapsedMs:
+        now - Math.max(run.attemptStartedAt, run.getLastUserInputAt?.() ?? 0, this.#awokeAt),
+      agentSilenceMs: now - Math.max(run.getLastMsgAt() || run.attemptStartedAt, this.#awokeAt),
       missingGates: run.getMissingGates(),
     };
     if (tick.missingGates.length === 0 || this.#deliverAuthoredEntry(tick)) return;
@@ -140,7 +148,7 @@ class Watchdog<Fingerprint> {
     const nextActionEmittedAt = run.getNextActionEmittedAt?.() ?? 0;
     const lastMsgAt = run.getLastMsgAt();
     const activeAt = Math.max(nextActionEmittedAt, lastMsgAt);
-    const stallMs = now - activeAt;
+    const stallMs = now - Math.max(activeAt, this.#awokeAt);
     if (!(stallMs >= (run.intentStallMs ?? 300_000))) return false;
     run.setStuckDispatched?.(true);
     const stall = { stallMs, activeAt, nextActionEmittedAt, lastMsgAt };

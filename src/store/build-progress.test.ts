@@ -78,7 +78,11 @@ test("a silent build is aborted after an hour, unless it waits, was cancelled or
 
   build.clearSession();
   start();
-  await vi.advanceTimersByTimeAsync(HOUR_MS + 1_000);
+  // The computer sleeps for a night.
+  vi.setSystemTime(Date.now() + 8 * HOUR_MS);
+  await vi.advanceTimersByTimeAsync(HOUR_MS - 1_000);
+  expect(session()?.phase).toBe('exploring');
+  await vi.advanceTimersByTimeAsync(2_000);
   expect(session()?.errorMessage).toBe('Task timed out — no response for 60 minutes');
   await vi.advanceTimersByTimeAsync(5_000);
   expect(session()).toBeNull();

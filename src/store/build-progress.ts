@@ -24,6 +24,8 @@ import { useUIStore } from './ui/ui-store.ts';
 export type { BuildPhase, BuildSession };
 
 const TICK_MS = 1_000;
+/** Longer than the browser ever delays the ticks of a hidden page. */
+const SLEEP_MS = 120_000;
 const STALL_LIMIT_MS = 60 * 60_000;
 /** A late start event must not reopen a build that has just finished. */
 const REOPEN_GUARD_MS = 4_000;
@@ -62,14 +64,28 @@ export const pauseGateId = (appId: string) => `pause-${appId}`;
 
 export const useBuildProgress = create<BuildProgressState>()((set, get) => {
   let ticker: ReturnType<typeof setInterval> | undefined;
+  let tickedAt = 0;
   const current = () => get().sessions.kivoagent;
+
+  /** While the computer slept, the build was not silent. */
+  const tickAwake = () => {
+    const session = current();
+    const missedMs = Date.now() - tickedAt - TICK_MS;
+    tickedAt = Date.now();
+    if (session && missedMs > SLEEP_MS) {
+      put({ ...session, lastActivityAt: session.lastActivityAt + missedMs });
+    }
+    get().tick();
+  };
 
   const put = (session: BuildSession | null) => {
     const old = current();
     if (session !== old) set({ sessions: { kivoagent: session } });
     if (old?.phase === 'paused' && session?.phase !== 'paused') closePauseGate(old.appId);
-    if (session) ticker ??= setInterval(() => get().tick(), TICK_MS);
-    else {
+    if (session && !ticker) {
+      tickedAt = Date.now();
+      ticker = setInterval(tickAwake, TICK_MS);
+    } else if (!session) {
       clearInterval(ticker);
       ticker = undefined;
     }
