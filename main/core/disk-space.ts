@@ -91,8 +91,9 @@ export class DiskGuard {
 }
 
 async function readFreeBytesOfUserData(): Promise<number> {
-  const { bavail, bsize } = await statfs(getUserDataDir());
-  return bavail * bsize;
+  const { blocks, bavail, bsize } = await statfs(getUserDataDir());
+  // Some network drives tell no sizes.
+  return blocks === 0 ? Infinity : bavail * bsize;
 }
 
 const reserveFile = () => join(getUserDataDir(), 'disk-reserve');
