@@ -17,6 +17,8 @@ export default async function setUp(): Promise<() => Promise<void>> {
     rmSync(join(profile, 'Default', 'Storage'), { recursive: true, maxRetries: 5 });
     // Desktops with the same key would take each other for a second launch.
     rmSync(join(profile, 'instance-key'));
+    // A socket on macOS, which cannot be copied.
+    rmSync(join(profile, 'instance'), { force: true });
     process.env.KIVOSTRELL_TEST_PROFILE = profile;
   } catch (error) {
     // A throw would cancel the whole run. If the desktop is broken, its tests will say how.
