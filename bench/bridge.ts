@@ -3,8 +3,6 @@
 // second round trip to the process that holds the database.
 // That second round trip makes it miss the goal. It stays: a running statement cannot be interrupted,
 // so only a process of its own lets an endless query be killed without freezing the desktop.
-// Another 0.2 ms goes to the browser's reports of each socket message, which come with the setting that
-// lets pages load past their app's service worker. Ending it after the load made some loads fail.
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { openApp, writeApp } from '../testing/app-views.ts';

@@ -27,7 +27,42 @@ export function watchNetwork(protocol: ProtocolSession, page: Listeners<PageEven
   protocol.post('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
 }
 
-export function bypassServiceWorkers(protocol: ProtocolSession): void {
-  protocol.post('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
-  protocol.post('Network.setBypassServiceWorker', { bypass: true });
+/**
+ * Loads a page past the service workers of its site. The browser then reports each socket message,
+ * which slows the bridge down, so this ends after a load that has found no workers.
+ */
+export class ServiceWorkerBypass {
+  #protocol: ProtocolSession;
+  #hasWorkers = false;
+  #starts = 0;
+
+  constructor(protocol: ProtocolSession) {
+    this.#protocol = protocol;
+    protocol.on('Page.loadEventFired', () => this.#endWithoutWorkers().catch(() => {}));
+    this.start();
+  }
+
+  /** Call before each load of another address. */
+  start(): void {
+    this.#starts++;
+    this.#protocol.post('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+    this.#protocol.post('Network.setBypassServiceWorker', { bypass: true });
+  }
+
+  /** Call when a page of the site installs one. */
+  noteWorker(): void {
+    this.#hasWorkers = true;
+    this.start();
+  }
+
+  async #endWithoutWorkers(): Promise<void> {
+    const starts = this.#starts;
+    const { result } = await this.#protocol.send('Runtime.evaluate', {
+      expression: 'navigator.serviceWorker.getRegistrations().then((workers) => workers.length)',
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (result.value !== 0 || this.#hasWorkers || starts !== this.#starts) return;
+    this.#protocol.post('Network.disable');
+  }
 }

@@ -35,7 +35,7 @@ import { serveFileInputs } from './page-file-inputs.ts';
 import { watchForHangs } from './page-hangs.ts';
 import { PageKeys } from './page-keys.ts';
 import { PageLoads } from './page-loads.ts';
-import { bypassServiceWorkers, watchNetwork } from './page-network.ts';
+import { ServiceWorkerBypass, watchNetwork } from './page-network.ts';
 import { findProcessId } from './page-process.ts';
 import { PageRequests } from './page-requests.ts';
 import { type PageState, readPageState, restorePageState } from './page-state.ts';
@@ -102,6 +102,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   onLockChanged: (() => void) | undefined;
   #host: PageHost;
   #requests: PageRequests;
+  #bypass: ServiceWorkerBypass | undefined;
   #bridges: readonly Bridge[];
   #options: PageOptions;
   #keys = new PageKeys();
@@ -305,6 +306,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   async load(url: string): Promise<void> {
     this.#assertAlive();
     const loaded = this.#loads.expect();
+    this.#bypass?.start();
     if (this.#compositor) this.#loads.begin(this.#protocol.promise, this.#entryUrl(url));
     this.#requestedUrl = url;
     return loaded;
@@ -667,6 +669,11 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     });
   }
 
+  /** A page of this partition installs a service worker. */
+  noteServiceWorker(): void {
+    this.#bypass?.noteWorker();
+  }
+
   #watchFrame(protocol: ProtocolSession): void {
     let url = '';
     protocol.on('Page.frameNavigated', ({ frame }) => {
@@ -678,7 +685,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #watch(protocol: ProtocolSession): void {
     this.#loads.watch(protocol);
     if (this.#options.reportsNetwork) watchNetwork(protocol, this);
-    if (this.#options.bypassesServiceWorkers) bypassServiceWorkers(protocol);
+    if (this.#options.bypassesServiceWorkers) this.#bypass = new ServiceWorkerBypass(protocol);
     protocol.on('Page.frameNavigated', ({ frame }) => {
       // The browser resets a view's own zoom with every new document.
       if (!frame.parentId && this.zoomFactor !== 1) this.#applyZoom();

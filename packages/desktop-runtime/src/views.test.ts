@@ -167,6 +167,33 @@ test('a load wins over what a new view starts with, and its events reveal no sec
   }
 });
 
+test('an app that has a service worker is still loaded from its files', async () => {
+  const session = desktop.session('worker');
+  const [html, script] = ['text/html', 'text/javascript'].map((type) => ({
+    headers: { 'content-type': type },
+  }));
+  const worker = `onfetch = (event) =>
+    event.respondWith(new Response('<p>cached', ${JSON.stringify(html)}))`;
+  session.handleScheme('kivostrell', ({ url }) =>
+    url.endsWith('/worker.js') ? new Response(worker, script) : new Response('<p>new', html),
+  );
+  const open = async () => {
+    const view = desktop.createView({ session, bypassesServiceWorkers: true });
+    views.push(view);
+    await view.page.load('kivostrell://apps/a/');
+    return view.page;
+  };
+  const page = await open();
+  await page.run(`navigator.serviceWorker.register('worker.js')
+    .then(() => navigator.serviceWorker.ready).then(() => {})`);
+  const reloaded = next(page, 'loaded');
+  await page.run('location.reload()');
+  await reloaded;
+  for (const one of [page, await open()]) {
+    expect(await one.run('document.body.textContent')).toBe('new');
+  }
+});
+
 test('a view whose process takes ten seconds to start still loads and reports its title', async () => {
   const site = createServer((_, response) => {
     response.writeHead(200, { 'content-type': 'text/html' }).end('<title>Late</title>');
