@@ -189,9 +189,10 @@ export class TabGroup implements TabOwner {
     // A page may open an empty window first, and name its address later.
     const isBlank = request.url === 'about:blank';
     const isRefused = !isBlank && findNavigationRefusal(request.url);
-    if (isRefused || this.#recentWindows >= MAX_WINDOWS_PER_PERIOD) return;
+    // Refused windows count too, so that a loop stays refused.
     this.#recentWindows++;
     setTimeout(() => this.#recentWindows--, WINDOW_PERIOD_MS).unref();
+    if (isRefused || this.#recentWindows > MAX_WINDOWS_PER_PERIOD) return;
     if (shouldPreserveOpenerPopup(request.url)) this.#openPopup(tab, request);
     // A new request for the address would lack a form's data, and use up a one-time link.
     else this.#openTab(tab, request.url, request.open({ ...TAB_OPTIONS, keepsOpener: isBlank }));
