@@ -97,7 +97,11 @@ test('a bad manifest is reported by its field, in a form that the coercion can r
     const error = await expectFailure('deliver --dir timer', 1, field);
     expect(coerceManifestForInstall(join(home, 'timer'), error).changed).toBe(true);
   }
+  const repaired = JSON.parse(read('timer/manifest.json'));
+  write('timer/manifest.json', { ...repaired, name: 'New app' });
+  write('timer/index.html', '<title>Tea &amp; eggs</title><p>Hi</p>');
   await expectFailure('deliver --dir timer', 1, /E_NO_DESKTOP/);
+  expect(JSON.parse(read('timer/manifest.json')).name).toBe('Tea & eggs');
   write('timer/index.html', '<p>Hi</p>\n<script src="https://example.com/x.js"></script>');
   await expectFailure('deliver --dir timer', 1, /R3 index.html:2/);
 });

@@ -21,6 +21,7 @@ import { callDesktop, notInstalled } from '../desktop.ts';
 import { hashWorkspace, readBaseline, writeBaseline } from './baseline.ts';
 import { chooseInstallMode, withPackageFile, withSandbox } from './package-file.ts';
 import type { WorkflowRun } from './run.ts';
+import { replacePlaceholderName } from './starting-files.ts';
 import { isBlocking, validateApp } from './validate.ts';
 
 interface DeliveryOptions {
@@ -82,6 +83,7 @@ class Delivery {
 
   async deliver({ isDryRun, focus }: DeliveryOptions): Promise<DeliverResult> {
     const { dir, installId } = this.#run;
+    replacePlaceholderName(dir);
     await this.#check('validate', async () => validateApp(dir), {
       code: 'E_VALIDATION',
       describe: (list) => `${list}. Fix this and deliver again.`,

@@ -23,12 +23,14 @@ import { isRecord, isText } from '../../../../contracts/records.ts';
 
 export const toJsonFile = (value: object) => `${JSON.stringify(value, null, 2)}\n`;
 
+const PLACEHOLDER_NAME = 'New app';
+
 const placeholderPage = `<!doctype html>
 <html>
   <head>
     <meta charset="utf-8" />
     <meta name="viewport" content="width=device-width, initial-scale=1" />
-    <title>New app</title>
+    <title>${PLACEHOLDER_NAME}</title>
   </head>
   <body>
     <p>${PLACEHOLDER_PAGE_TEXT}</p>
@@ -54,7 +56,7 @@ export function writeStartingFiles(dir: string, appId: string): void {
       schema_version: 2,
       id: appId,
       version: '1.0.0',
-      name: 'New app',
+      name: PLACEHOLDER_NAME,
       description: '',
       entry: 'index.html',
       icon: { svg: 'icons/icon.svg' },
@@ -82,6 +84,17 @@ export function repairManifest(dir: string, appId: string): void {
   } else if (manifest.id !== appId) {
     writeFileSync(path, toJsonFile({ ...manifest, id: appId }));
   }
+}
+
+/** Agents forget to name an app, and the user would look for "New app" in the app list. */
+export function replacePlaceholderName(dir: string): void {
+  const [manifestPath, pagePath] = [join(dir, 'manifest.json'), join(dir, 'index.html')];
+  if (!existsSync(manifestPath) || !existsSync(pagePath)) return;
+  const manifest = parseJson(readFileSync(manifestPath, 'utf8'));
+  if (!isRecord(manifest) || manifest.name !== PLACEHOLDER_NAME) return;
+  const title = /<title[^>]*>([^<]*)/i.exec(readFileSync(pagePath, 'utf8'))?.[1];
+  const name = title?.replaceAll('&amp;', '&').trim();
+  if (name && name.length <= 40) writeFileSync(manifestPath, toJsonFile({ ...manifest, name }));
 }
 
 /** One v2 manifest replaces both forms, and every install creates its own identity database. */
