@@ -14,7 +14,10 @@ import { scanViolations, type Violation } from '../../contracts/page-checks/scan
 import { isText } from '../../contracts/records.ts';
 import { isCritical, reviewPackage } from '../../contracts/review/review.ts';
 import { buildValidationFeedback } from '../../contracts/review/review-texts.ts';
-import { buildRuntimeValidationFeedback } from '../../contracts/review/runtime-feedback.ts';
+import {
+  buildRuntimeValidationFeedback,
+  type RuntimeValidationError,
+} from '../../contracts/review/runtime-feedback.ts';
 import { breaksLoad, describeLoadError } from '../../contracts/review/trial-errors.ts';
 import { isOwnScript, withScripts } from '../../contracts/review/with-scripts.ts';
 import {
@@ -83,47 +86,52 @@ async function findBreakage(
   const packageErrors = await findAppErrors(folder);
   if (packageErrors.length === 0) packageErrors.push(...checkManifestUse(appId, manifest, source));
   if (packageErrors.length > 0) return rejectPackage(appId, [...packageErrors, ...syntaxErrors]);
-  const blockers = syntaxErrors.map((message) => ({
+  return describeErrors(appId, round, syntaxErrors, {
+    isBroken: true,
     category: 'syntax_error',
-    impact: 'blocker' as const,
     phase: 'parse',
-    message,
     suggestedFix: 'Correct the file at that place, then run check_syntax.',
-    patchScope: 'script:general',
-  }));
-  const feedback = buildRuntimeValidationFeedback(appId, blockers, round);
-  return feedback ? { isBroken: true, problems: syntaxErrors, feedback } : undefined;
+  });
 }
 
 async function findLoadErrors(appId: string, round: number): Promise<Defects | undefined> {
   const { errors } = await renderInSandbox(resolveAppDir(appId), TRIAL_TIMEOUT_MS);
-  const problems = errors.filter(breaksLoad).map(describeLoadError);
-  const blockers = problems.map((message) => ({
+  return describeErrors(appId, round, errors.filter(breaksLoad).map(describeLoadError), {
+    isBroken: true,
     category: 'runtime_error',
-    impact: 'blocker' as const,
     phase: 'init',
-    message,
     suggestedFix: 'Make the page load without this error, also before it has any stored data.',
-    patchScope: 'script:general',
-  }));
-  const feedback = buildRuntimeValidationFeedback(appId, blockers, round);
-  return feedback ? { isBroken: true, problems, feedback } : undefined;
+  });
 }
 
 /** Bugs that show only once the user gets to them. */
 function findCodeBugs(appId: string, manifest: PageManifest, round: number): Defects | undefined {
   const files = readCode(resolveAppDir(appId));
-  const problems = findStaticBugs(files, manifest).map(describeStaticBug);
-  const blockers = problems.map((message) => ({
+  return describeErrors(appId, round, findStaticBugs(files, manifest).map(describeStaticBug), {
+    isBroken: false,
     category: 'runtime_error',
-    impact: 'blocker' as const,
     phase: 'interaction',
-    message,
     suggestedFix: 'Correct the name, or add what it stands for.',
+  });
+}
+
+function describeErrors(
+  appId: string,
+  round: number,
+  problems: string[],
+  {
+    isBroken,
+    ...cause
+  }: Pick<RuntimeValidationError, 'category' | 'phase' | 'suggestedFix'> & { isBroken: boolean },
+): Defects | undefined {
+  const blockers = problems.map((message) => ({
+    ...cause,
+    impact: 'blocker' as const,
+    message,
     patchScope: 'script:general',
   }));
   const feedback = buildRuntimeValidationFeedback(appId, blockers, round);
-  return feedback ? { isBroken: false, problems, feedback } : undefined;
+  return feedback ? { isBroken, problems, feedback } : undefined;
 }
 
 /** What a manifest can get wrong while being valid in itself. */

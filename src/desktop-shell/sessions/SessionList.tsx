@@ -1,11 +1,12 @@
 // The list of conversations. The arrow keys move the focus, Enter opens a conversation, F2 renames it
 // and Delete deletes it.
+import type { SessionEntry } from '@kivostrell/kivoagent/interface';
 import { Button, ConfirmDialog, cx, IconButton, Input } from '@kivostrell/ui';
 import { MessageCircle, SquarePen } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { useKivoAgentBridge } from '../../store/bridge-store.ts';
-import { type SessionEntry, useSessionStore } from '../../store/sessions/session-store.ts';
+import { useSessionStore } from '../../store/sessions/session-store.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { focusComposer, focusComposerAfterClick } from '../chat/composer/focus.ts';

@@ -1,5 +1,6 @@
 // The engine's chat sessions of one app. The engine alone decides which session is active.
 
+import type { SessionEntry } from '@kivostrell/kivoagent/interface';
 import { create } from 'zustand';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { desktopAPI } from '../../desktop-api.ts';
@@ -13,15 +14,6 @@ import {
   withEarlierMessages,
   withLaterMessages,
 } from './history.ts';
-
-export interface SessionEntry {
-  sessionId: string;
-  title: string;
-  created: string;
-  updated: string;
-  messageCount: number;
-  archived: boolean;
-}
 
 interface SessionState {
   /** Not archived, the most recently updated first. */
