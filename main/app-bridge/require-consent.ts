@@ -2,13 +2,13 @@ import { BridgeError } from '../../contracts/app-bridge/errors.ts';
 import { checkOrPromptWcvPermission } from '../app-access/consent.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import { isUnattended } from '../app-access/unattended.ts';
-import { getMainWindow } from '../core/main-window.ts';
+import { findDialogWindow } from '../app-views/dialog-window.ts';
 
 /** Throws unless the user allows it. While a tool operates the app, only a stored decision counts. */
 export async function requireConsent(appId: string, capability: string): Promise<void> {
   const isAllowed = isUnattended(appId)
     ? getAppPermissions().isAllowed(appId, capability, false)
-    : await checkOrPromptWcvPermission(getMainWindow(), appId, capability);
+    : await checkOrPromptWcvPermission(findDialogWindow(appId), appId, capability);
   if (!isAllowed) {
     throw new BridgeError('PERMISSION_DENIED', `The user has not allowed ${capability}`);
   }

@@ -4,8 +4,8 @@ import { DeviceError } from '../../contracts/app-bridge/device-result.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import { isUnattended } from '../app-access/unattended.ts';
+import { findDialogWindow } from '../app-views/dialog-window.ts';
 import { getDesktop } from '../core/desktop.ts';
-import { getMainWindow } from '../core/main-window.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
 import { audit } from './audit-log.ts';
 import type { DeviceCall } from './device-call.ts';
@@ -64,7 +64,7 @@ export async function showDialog(
     closing.abort();
     gone.resolve(undefined);
   });
-  const shown = getDesktop().dialogs.message(options, getMainWindow(), closing.signal);
+  const shown = getDesktop().dialogs.message(options, findDialogWindow(appId), closing.signal);
   const answer = await Promise.race([shown, gone.promise]).finally(stopWatching);
   return answer?.button;
 }
@@ -167,7 +167,7 @@ export async function showBlockedNotice(appId: string, reason: LocalizedText): P
   }[locale];
   const detail = `${reason[locale]}\n\napp: ${appId}`;
   await Promise.try(() =>
-    getDesktop().dialogs.message({ type: 'warning', ...texts, detail }, getMainWindow()),
+    getDesktop().dialogs.message({ type: 'warning', ...texts, detail }, findDialogWindow(appId)),
   ).catch(() => {});
   appsWithNotice.delete(appId);
 }

@@ -7,7 +7,7 @@ import type { SessionRecord } from '@kivostrell/agent-sdk/host';
 import { isReallyWithin, resolveRealPath } from '@kivostrell/node-kit/path-containment';
 import { confirmImage } from '../app-access/consent.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
-import { getMainWindow } from '../core/main-window.ts';
+import { findDialogWindow } from '../app-views/dialog-window.ts';
 import { findAgentUpload } from '../engine-bridge/uploads/agent-uploads.ts';
 import { isApprovedForApp } from '../host-services/path-approvals.ts';
 import { extensionOf } from './document-types.ts';
@@ -43,7 +43,7 @@ export async function resolveImageFile(session: SessionRecord, given: string): P
     upload !== undefined ||
     [...attachedPaths].some((root) => isReallyWithin(root, file)) ||
     (await canReach(appId, path, file, 'read')) ||
-    (await confirmImage(getMainWindow(), appId, file));
+    (await confirmImage(findDialogWindow(appId), appId, file));
   if (!isAllowed) throw new Error(`the user did not allow this image: ${path}`);
   return file;
 }

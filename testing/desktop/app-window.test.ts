@@ -11,7 +11,9 @@ let desktop: OpenDesktop;
 
 beforeAll(async () => {
   desktop = await openDesktop();
-  writeApp(desktop, notes, { 'index.html': html }, { name: '<b>Notes</b>', color: '#12345' });
+  const looks = { name: '<b>Notes</b>', color: '#12345' };
+  const capabilities = ['local_network', 'lan_socket'];
+  writeApp(desktop, notes, { 'index.html': html }, { ...looks, capabilities });
   writeApp(desktop, clock, { 'index.html': html }, { name: 'Clock', color: '#f80' });
 });
 afterAll(() => desktop.close());
@@ -70,6 +72,13 @@ test('apps move into tabs and back with their state, however the tab ends', asyn
   // The last tab takes the window with it, but not the views that were in it.
   await desktop.call('appViewOpenInNewWindow', notes);
   page = await expectStateKept(page);
+  // The app's questions appear over its own window, which may hide the main one.
+  await page.evaluate("void kivostrell.invoke('net.tcp.connect', { host: '127.0.0.1', port: 9 })");
+  const isFrame = (one: Page) => one.url().startsWith('isolated-app:') && one !== desktop.frame;
+  const frames = () => desktop.shell.context().pages().filter(isFrame);
+  const countQuestions = () =>
+    Promise.all(frames().map((one) => one.getByText('target: net:tcp').count()));
+  await expect.poll(countQuestions).toContain(1);
   await desktop.call('appViewCloseFullscreenWindow', notes);
   await desktop.call('appViewDestroy', clock);
   await expect.poll(() => tabBar.isClosed()).toBe(true);

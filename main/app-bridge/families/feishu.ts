@@ -1,7 +1,7 @@
 import { feishuActions } from '../../../contracts/app-bridge/actions/feishu.ts';
 import { FEISHU_CAPABILITIES } from '../../../contracts/app-bridge/capability-gateway.ts';
 import { confirmBotBinding } from '../../app-access/consent.ts';
-import { getMainWindow } from '../../core/main-window.ts';
+import { findDialogWindow } from '../../app-views/dialog-window.ts';
 import { connector } from '../../feishu/entry.ts';
 import { authorize } from '../app-rights.ts';
 import { defineFamily } from '../family.ts';
@@ -18,7 +18,7 @@ export const feishuFamily = defineFamily(feishuActions, {
     (await load()).beginFeishuConnectorQr(input),
   'connectors.feishu.auth.pollQrBinding': async (input, { appId }) =>
     (await load()).pollFeishuConnectorQr(input, (bot) =>
-      confirmBotBinding(getMainWindow(), appId, bot),
+      confirmBotBinding(findDialogWindow(appId), appId, bot),
     ),
   'connectors.feishu.im.sendMessage': async (input) =>
     (await load()).sendFeishuConnectorMessage(input),
