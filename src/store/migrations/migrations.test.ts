@@ -42,8 +42,9 @@ test('former keys and app ids arrive once under their current names', () => {
   };
   const storage = useStorage(before);
   migrate();
+  const { [`kivo-app:${formerId}:kv:quarnTakes`]: _moved, ...kept } = before;
   expect(Object.fromEntries(storage)).toEqual({
-    ...before,
+    ...kept,
     'kivoagent-model': 'small',
     'kivostrell-app-order': json([id, 'clock', 7]),
     'kivostrell-installed-apps': installed(id),
