@@ -1,4 +1,5 @@
 // What is installed: the scan of the app folders, the registry of installed packages, and lineage.
+import type { PackageTool } from '../install/records.ts';
 import type { Failure } from './index.ts';
 import type { IpcEnvelope } from './mcp-envelope.ts';
 import { call, on, send } from './rows.ts';
@@ -31,13 +32,6 @@ export interface ScannedAppEntry {
 
 export type ProcessState = 'running' | 'frozen' | 'dead' | 'not_spawned';
 
-export interface RegisteredTool {
-  tool_name: string;
-  description: string;
-  input_schema: JsonRecord;
-  version: string;
-}
-
 /** An installed package with the tools that it exports. */
 export interface ShadowRegistryEntry {
   app_id: string;
@@ -50,7 +44,7 @@ export interface ShadowRegistryEntry {
   process_state: ProcessState;
   /** The copy that the package was placed in. */
   install_dir: string;
-  tools: RegisteredTool[];
+  tools: PackageTool[];
 }
 
 export interface ToolChange {
@@ -67,7 +61,7 @@ export interface AppsGetToolsResponse extends IpcEnvelope {
   channel: 'apps:get_tools:response';
   app_id: string;
   registry_rev: number;
-  tools: RegisteredTool[];
+  tools: PackageTool[];
 }
 
 export interface AppInstalledEvent extends IpcEnvelope {

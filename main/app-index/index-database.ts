@@ -2,7 +2,8 @@
 import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import type { RegisteredTool, ShadowRegistryEntry } from '../../contracts/ipc/apps-index.ts';
+import type { PackageTool } from '../../contracts/install/records.ts';
+import type { ShadowRegistryEntry } from '../../contracts/ipc/apps-index.ts';
 import { openOrReplace } from '../core/damaged-database.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
@@ -49,7 +50,7 @@ const selectTools = `
   FROM capabilities WHERE app_id = ? ORDER BY rowid`;
 
 type AppRow = Omit<ShadowRegistryEntry, 'process_state' | 'tools'>;
-type ToolRow = Omit<RegisteredTool, 'input_schema'> & { input_schema: string };
+type ToolRow = Omit<PackageTool, 'input_schema'> & { input_schema: string };
 
 let connection: { path: string; database: DatabaseSync } | undefined;
 
@@ -119,7 +120,7 @@ function openFile(path: string): DatabaseSync {
   return database;
 }
 
-function parseSchema(text: string): RegisteredTool['input_schema'] {
+function parseSchema(text: string): PackageTool['input_schema'] {
   try {
     const parsed = JSON.parse(text);
     return typeof parsed === 'object' && parsed !== null ? parsed : {};

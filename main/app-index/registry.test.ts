@@ -1,5 +1,6 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import type { RegisteredTool, ShadowRegistryEntry } from '../../contracts/ipc/apps-index.ts';
+import type { PackageTool } from '../../contracts/install/records.ts';
+import type { ShadowRegistryEntry } from '../../contracts/ipc/apps-index.ts';
 import { forgetInstalledApps } from '../../testing/sample-package.ts';
 import { callAsShell } from '../../testing/shell-caller.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
@@ -23,7 +24,7 @@ beforeEach(async () => {
   onTestFinished(forgetInstalledApps);
 });
 
-const tool = (tool_name: string, fields: Partial<RegisteredTool> = {}): RegisteredTool => ({
+const tool = (tool_name: string, fields: Partial<PackageTool> = {}): PackageTool => ({
   tool_name,
   description: '',
   input_schema: { type: 'object' },
@@ -31,7 +32,7 @@ const tool = (tool_name: string, fields: Partial<RegisteredTool> = {}): Register
   ...fields,
 });
 
-const app = (...tools: RegisteredTool[]): ShadowRegistryEntry => ({
+const app = (...tools: PackageTool[]): ShadowRegistryEntry => ({
   app_id: 'app.local.notes',
   app_version: '1.0.0',
   name: 'Notes',

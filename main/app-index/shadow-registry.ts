@@ -1,7 +1,8 @@
 // The installed packages and their tools, in memory: listing them never starts an app's MCP server.
+
+import type { PackageTool } from '../../contracts/install/records.ts';
 import type {
   ProcessState,
-  RegisteredTool,
   ShadowRegistryEntry,
   ToolChange,
 } from '../../contracts/ipc/apps-index.ts';
@@ -55,7 +56,7 @@ export function subscribe(listener: (event: ShadowEvent) => void): () => void {
 }
 
 /** A changed description alone is not a change. */
-function diffTools(before: RegisteredTool[], after: RegisteredTool[]): ToolChange[] {
+function diffTools(before: PackageTool[], after: PackageTool[]): ToolChange[] {
   const unmatched = new Map(before.map((tool) => [tool.tool_name, tool]));
   const changes: ToolChange[] = [];
   for (const { tool_name, version, input_schema } of after) {

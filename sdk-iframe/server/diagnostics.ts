@@ -1,19 +1,13 @@
 import { sanitizeLogContent } from '../../contracts/log-sanitizer.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
+import type { Diagnostic } from '../runs/reporting.ts';
 import type { ServerConfig } from './config.ts';
-
-interface AuthoringDiagnostic {
-  appId?: string | undefined;
-  code: string;
-  message: string;
-  diagnostic: string;
-}
 
 /** Returns at once and never fails. Sends nothing unless a diagnostics service is configured. */
 export function uploadAuthoringDiagnostic(
   { kivostrellRoot }: Pick<ServerConfig, 'kivostrellRoot'>,
-  { appId, code, message, diagnostic }: AuthoringDiagnostic,
+  { appId, code, message, diagnostic }: Diagnostic,
 ): void {
   const endpoint = process.env.KIVOSTRELL_DIAGNOSTIC_URL;
   if (!endpoint || process.env.NODE_ENV === 'development') return;

@@ -1,13 +1,12 @@
 import { Button, Checkbox, cx, Dialog } from '@kivostrell/ui';
 import { useState } from 'react';
+import type { ResolvedCap } from '../../../contracts/capabilities/registry.ts';
 import { useT } from '../../store/translate.ts';
 import type {
   CapabilityConsentRequest,
   CapabilityConsentResult,
 } from '../../store/ui/gate-slice.ts';
 import { Pill } from './Pill.tsx';
-
-type Capability = CapabilityConsentRequest['capabilities'][number];
 
 interface Props {
   request: CapabilityConsentRequest;
@@ -100,7 +99,7 @@ export function CapabilityConsentDialog({ request, onAnswer }: Props) {
 }
 
 function SensitiveCapRow(props: {
-  capability: Capability;
+  capability: ResolvedCap;
   isTicked: boolean;
   onChange(isTicked: boolean): void;
 }) {
@@ -131,7 +130,7 @@ function SensitiveCapRow(props: {
   );
 }
 
-function OtherDeclarations({ capabilities }: { capabilities: Capability[] }) {
+function OtherDeclarations({ capabilities }: { capabilities: ResolvedCap[] }) {
   const t = useT();
   return (
     <section className="mt-4">

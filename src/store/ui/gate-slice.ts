@@ -1,5 +1,6 @@
 // The gate (the one decision shown in place of the chat's input) and the consent dialog.
 import type { StateCreator } from 'zustand';
+import type { ResolvedCap } from '../../../contracts/capabilities/registry.ts';
 import { translators } from '../../texts/catalog.ts';
 import type { UIState } from './ui-store.ts';
 
@@ -28,15 +29,7 @@ export interface CapabilityConsentRequest {
   appName: string;
   appVersion: string;
   source: 'file-import' | 'marketplace' | 'ai-generated' | 'preset' | 'unknown';
-  capabilities: readonly {
-    id: string;
-    description: string;
-    tier: string;
-    auditRequired: boolean;
-    preventBatchGrant?: boolean;
-    confirmRationale?: string;
-    knownByEngine: boolean;
-  }[];
+  capabilities: readonly ResolvedCap[];
 }
 
 export interface CapabilityConsentResult {
