@@ -83,6 +83,7 @@ export const marketEditorTexts = defineTexts({
     en: 'Anyone will be able to install the Main app. This is its preview.',
     zh: '发布后所有人都可以安装主应用，这张图片将作为预览图。',
   },
+  hide: { en: 'Continue in background', zh: '转到后台' },
   previewImage: { en: 'Preview image', zh: '预览图' },
   noImage: { en: 'No preview image', zh: '暂无预览图' },
   chooseImage: { en: 'Choose image…', zh: '选择图片…' },

@@ -22,6 +22,7 @@ export function MarketBranchControls({
   const { copies, review, ignoredKeys, isAuthoring } = useStore(session.state);
   const { readLineage, ...family } = useAppFamily(appId);
   const [preview, setPreview] = useState<PublishPreview>();
+  const [isDialogOpen, setIsDialogOpen] = useState(false);
   const [hasUnpublishedChanges, setHasUnpublishedChanges] = useState(true);
   // `copies` is replaced after every switch, merge and run.
   useEffect(() => {
@@ -38,9 +39,19 @@ export function MarketBranchControls({
     if (family.detail) void reviewVariant(appId, session, family.detail, id);
   }
 
+  async function openDialog() {
+    // The previous one may still be publishing.
+    if (!preview) setPreview(await preparePublish(appId, session));
+    setIsDialogOpen(true);
+  }
+
   async function publish(image: string | null) {
     const reply = await publishToMarketplace(appId, family.lineage, image);
-    if (!reply.ok) return reply.error;
+    if (!reply.ok) {
+      // The dialog may be hidden.
+      session.notify(reply.error || undefined, true);
+      return reply.error;
+    }
     setHasUnpublishedChanges(false);
     setPreview(undefined);
     session.notify(t('marketEditor.published'));
@@ -57,14 +68,16 @@ export function MarketBranchControls({
         selectedBranchChoiceId={review?.variantId ?? CURRENT_BRANCH_CHOICE_ID}
         onSelectBranchChoice={select}
         hasUnpublishedChanges={hasUnpublishedChanges}
-        onPublishClick={() => preparePublish(appId, session).then(setPreview)}
+        onPublishClick={openDialog}
       />
       {preview && (
         <PublishDialog
           appId={appId}
           preview={preview}
+          open={isDialogOpen}
           onPublish={publish}
           onCancel={() => setPreview(undefined)}
+          onHide={() => setIsDialogOpen(false)}
         />
       )}
     </>

@@ -10,12 +10,16 @@ import { findImageProblem, IMAGE_TYPES, type PublishPreview } from './publish-ma
 interface PublishDialogProps {
   appId: string;
   preview: PublishPreview;
+  open: boolean;
   /** Answers the text of an error, if there was one. */
   onPublish(image: string | null): Promise<string | undefined>;
   onCancel(): void;
+  /** An upload can take minutes, or hang: it goes on without the dialog. */
+  onHide(): void;
 }
 
-export function PublishDialog({ appId, preview, onPublish, onCancel }: PublishDialogProps) {
+export function PublishDialog(props: PublishDialogProps) {
+  const { appId, preview, onPublish, onCancel, onHide } = props;
   const t = useT();
   const app = useAppStore((state) => state.getApp(appId));
   const picker = useRef<HTMLInputElement>(null);
@@ -44,14 +48,14 @@ export function PublishDialog({ appId, preview, onPublish, onCancel }: PublishDi
 
   return (
     <Dialog
-      open
+      open={props.open}
       title={t('marketEditor.dialogTitle')}
       description={t('marketEditor.dialogMessage')}
-      onClose={() => isPublishing || onCancel()}
+      onClose={isPublishing ? onHide : onCancel}
       actions={
         <>
-          <Button disabled={isPublishing} onClick={onCancel}>
-            {t('branch.cancel')}
+          <Button onClick={isPublishing ? onHide : onCancel}>
+            {t(isPublishing ? 'marketEditor.hide' : 'branch.cancel')}
           </Button>
           <Button tone="primary" isBusy={isPublishing} onClick={publish}>
             {t(isPublishing ? 'marketPublish.publishing' : 'marketPublish.publish')}
