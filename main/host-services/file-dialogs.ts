@@ -21,10 +21,11 @@ export async function pickPath(
   extensions?: string[],
   folder?: boolean,
   appId?: string,
+  window = getMainWindow(),
 ): Promise<PickedPath> {
   const [path] = await getDesktop().dialogs.open(
     folder ? { kind: 'folder' } : { kind: 'file', filters: fileFilters(extensions) },
-    getMainWindow(),
+    window,
   );
   if (!path) return { ok: true, cancelled: true };
   if (folder) return describeFolder(path, appId);
@@ -42,12 +43,16 @@ async function describeFolder(dirPath: string, appId?: string): Promise<PickedPa
   return { ok: true, cancelled: false, directory: true, name, dirPath, files, totalSize };
 }
 
-/** Stops at 500 files, or when their total size reaches the read limit. */
+/** Stops at 500 files, or when their total size reaches the read limit. Skips what is locked. */
 async function listFiles(root: string): Promise<PickedFile[]> {
   const files: PickedFile[] = [];
   let listedBytes = 0;
   const list = async (folder: string, below: string): Promise<void> => {
-    for (const entry of await readdir(folder, { withFileTypes: true })) {
+    const entries = await readdir(folder, { withFileTypes: true }).catch((error) => {
+      if (folder === root) throw error;
+      return [];
+    });
+    for (const entry of entries) {
       if (files.length >= maxListedFiles || listedBytes >= MAX_FILE_READ_SIZE) return;
       const { name } = entry;
       const filePath = join(folder, name);
