@@ -6,7 +6,7 @@ import { owedMessages, settleMessages } from './owed-messages.ts';
 import { loadTranscript, type TranscriptSources } from './persistence/page-copy.ts';
 import { saveNow } from './persistence/save.ts';
 import { cancelConfirmation, dropStaleConfirmation } from './prompt/create-confirmation.ts';
-import { stopRun } from './run/driver.ts';
+import { startQueuedJob, stopRun } from './run/driver.ts';
 import { closeDeliveredRun } from './run/end-run.ts';
 import { abandonRequests, getState, markChanged, setState, transcript } from './state.ts';
 import { t } from './texts/catalog.ts';
@@ -49,6 +49,7 @@ export function stopWork(): void {
   if (dropped.length > 0 && !run) addNotice(t('chat.stopped'));
   dropPendingMessages();
   stopRun();
+  if (!run) startQueuedJob();
 }
 
 function dropPendingWork(): void {

@@ -285,6 +285,25 @@ test('a file does not replace one of the same name that an earlier message broug
   ]);
 });
 
+test('the queue goes on when its next message cannot start or is stopped before it does', async () => {
+  const page = await openPage();
+  const prompts = () => page.server.starts.map(({ prompt }) => prompt);
+  await page.send(
+    '把标题改成红色',
+    '把标题改成冲突',
+    '把标题改成蓝色',
+    '把标题改成绿色',
+    '把标题改成黑色',
+  );
+  await page.server.emit(delivered);
+  expect(prompts()).toEqual(['把标题改成红色', '把标题改成蓝色']);
+  const { stopRun } = await import('./run/driver.ts');
+  stopRun();
+  page.post({ type: 'abort' });
+  await pass();
+  expect(prompts().slice(2)).toEqual(['把标题改成黑色']);
+});
+
 test('a stop during an upload puts the message back into the composer', async () => {
   const page = await openPage();
   const { stageChosenFiles } = await import('./composer/input.ts');

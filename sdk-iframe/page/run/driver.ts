@@ -59,7 +59,11 @@ export async function submitJob(job: Job): Promise<void> {
   closeDeliveredRun();
   const isCurrent = watchConversation();
   const prepared = isEmbedded && editsExistingApp() ? await prepareInHost(job) : job;
-  if (!prepared || !isCurrent()) return postToHost({ type: 'chat_done' });
+  if (!prepared || !isCurrent()) {
+    postToHost({ type: 'chat_done' });
+    if (isCurrent()) startQueuedJob();
+    return;
+  }
   // An `init` may have resumed a run meanwhile.
   if (getState().run) return submitJob(job);
   foldEarlierCards();
@@ -166,10 +170,16 @@ async function finishRun(run: Run, following: Promise<RunEnd>): Promise<void> {
 }
 
 function endAndGoOn(run: Run, end: RunEnd): void {
-  const [next, ...followUps] = getState().followUps;
-  setState({ followUps });
   endRun(run, end);
-  if (next) inTurn(() => submitJob(next));
+  startQueuedJob();
+}
+
+/** Call it when the queue's messages have no run left whose end would start the next of them. */
+export function startQueuedJob(): void {
+  const [next, ...followUps] = getState().followUps;
+  if (!next) return;
+  setState({ followUps });
+  inTurn(() => submitJob(next));
 }
 
 async function joinRun(run: Run, job: Job): Promise<void> {
