@@ -4,6 +4,7 @@ import type { BluetoothPeripheral, BluetoothStep } from '@kivostrell/desktop-run
 import type { bluetoothActions } from '../../../contracts/app-bridge/actions/devices.ts';
 import { DeviceError } from '../../../contracts/app-bridge/device-result.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
+import { POP_UP_REFUSAL } from '../../../contracts/review/trial-errors.ts';
 import { isUnattended } from '../../app-access/unattended.ts';
 import { getDesktop } from '../../core/desktop.ts';
 import { readMainWindowLocale } from '../../core/page-locale.ts';
@@ -110,8 +111,7 @@ function assertFree(appId: string, deviceId: string): void {
 
 /** A search shows the browser's chooser. */
 function assertAttended({ appId }: DeviceCall): void {
-  if (isUnattended(appId))
-    throw new DeviceError('USER_DENIED', 'Nothing may pop up while the app is being tested');
+  if (isUnattended(appId)) throw new DeviceError('USER_DENIED', POP_UP_REFUSAL);
 }
 
 async function search(call: DeviceCall, options: object): Promise<BluetoothPeripheral[]> {
