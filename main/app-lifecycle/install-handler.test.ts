@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { readFiles, writeFiles } from '../../testing/sample-package.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { ensureAppBranchDir } from '../app-branch/ensure-branch.ts';
-import { getActiveAppMode, resolveAppDir } from '../app-home/app-paths.ts';
+import { getActiveAppMode, resolveAppDir, setActiveAppMode } from '../app-home/app-paths.ts';
 import { getStagingRoot } from '../core/paths.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { type CliInstallOpts, handleCliInstall } from './install-handler.ts';
@@ -28,6 +28,23 @@ test.for<['create' | 'update', CliInstallOpts, string]>([
   handleCliInstall(appId, op, options);
   expect(getActiveAppMode(appId)).toBe(activeMode);
   expect(notices()).toMatchObject([{ appId, op, action: 'focus', activeMode }]);
+});
+
+test("an authoring run's update leaves the stable copy shown that the user is working with", async () => {
+  await ensureAppBranchDir(appId);
+  const options = { runId: 'create-run-1', installMode: 'branch' } as const;
+  const update = (more: CliInstallOpts = {}) => {
+    setActiveAppMode(appId, 'main');
+    handleCliInstall(appId, 'update', { ...options, ...more });
+    return getActiveAppMode(appId);
+  };
+  // The app has no stable copy yet.
+  expect(update()).toBe('branch');
+  writeFiles(resolveAppDir(appId, 'main'), { 'index.html': 'old' });
+  expect(update()).toBe('main');
+  expect(notices().at(-1)).toMatchObject({ installMode: 'branch', activeMode: 'main' });
+  // Another program probes what it has installed.
+  expect(update({ runId: undefined })).toBe('branch');
 });
 
 test('an unsafe run id gives way to the one in the staging record', () => {

@@ -5,7 +5,15 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
 import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../app-branch/branch-deps.ts';
 import { executeMerge } from '../app-branch/ops.ts';
-import { type AppMode, isSafeId, sanitizeAppId, setActiveAppMode } from '../app-home/app-paths.ts';
+import { inspectAppLayout } from '../app-home/app-layout.ts';
+import {
+  type AppMode,
+  getActiveAppMode,
+  isSafeId,
+  sanitizeAppId,
+  setActiveAppMode,
+} from '../app-home/app-paths.ts';
+import { resolveIncomingPreview } from '../app-home/incoming-previews.ts';
 import { getStagingRoot } from '../core/paths.ts';
 import { pushToShell } from '../ipc/push.ts';
 
@@ -17,6 +25,18 @@ export interface CliInstallOpts {
   installMode?: AppMode;
 }
 
+/**
+ * Whether the update of an authoring run leaves the page alone that the user is working with. The
+ * shell switches to the branch copy itself if the app's editor is open.
+ */
+export const keepsMainShown = (appId: string, { installMode, runId }: CliInstallOpts): boolean =>
+  installMode === 'branch' &&
+  runId !== undefined &&
+  getActiveAppMode(appId) === 'main' &&
+  inspectAppLayout(appId).hasMainIndex &&
+  // A preview is no copy of the user's, and has to give way.
+  !resolveIncomingPreview(appId);
+
 const pendingAutoMerges = new Set<string>();
 
 /** Never throws, and doesn't wait for the merge that it may start. */
@@ -26,7 +46,10 @@ export function handleCliInstall(
   { focus, runId: givenRunId, installMode }: CliInstallOpts = {},
 ): void {
   const runId = isSafeId(givenRunId) ? givenRunId : readStagingRunId(appId);
-  const activeMode = chooseActiveModeAfterInstall(op, { installMode, runId });
+  const staysOnMain = op === 'update' && keepsMainShown(appId, { installMode, runId: givenRunId });
+  const activeMode = staysOnMain
+    ? 'main'
+    : chooseActiveModeAfterInstall(op, { installMode, runId });
   setActiveAppMode(appId, activeMode);
   const action = focus === false ? 'none' : 'focus';
   const notice: AppInstalledNotice = { appId, op, action, runId, installMode, activeMode };

@@ -13,7 +13,7 @@ import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../app-branch/bra
 import { executeMerge } from '../app-branch/ops.ts';
 import { type AppMode, isSafeId, setActiveAppMode } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
-import { handleCliInstall } from '../app-lifecycle/install-handler.ts';
+import { handleCliInstall, keepsMainShown } from '../app-lifecycle/install-handler.ts';
 import { refreshInstalledAppWebContentsFromDisk } from '../app-lifecycle/reload-app.ts';
 import { getFileBroker } from '../file-broker/services.ts';
 import { watchDeclaredGrants } from '../install/declared-grants.ts';
@@ -68,9 +68,11 @@ export async function updateApp(request: BridgeRequest): Promise<UpdateResponse>
   );
   auditGrants(appId, installMode);
   const rev = await advanceCliRev(appId);
-  // The shell reloads only the app that it shows, but the caller's next probe needs the new page.
-  setActiveAppMode(appId, installMode);
-  await refreshInstalledAppWebContentsFromDisk(appId).catch(() => {});
+  if (!keepsMainShown(appId, { installMode, runId: optionalText(request.input.runId) })) {
+    // The shell reloads only the app that it shows, but the caller's next probe needs the new page.
+    setActiveAppMode(appId, installMode);
+    await refreshInstalledAppWebContentsFromDisk(appId).catch(() => {});
+  }
   announce(request, appId, 'update', installMode);
   const updated = { ok: true, appId, rev, installMode, branchReforked: isMain } as const;
   return isMain ? { ...updated, activeMode: 'main' } : updated;

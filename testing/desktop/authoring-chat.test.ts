@@ -295,10 +295,26 @@ test('an edit survives a reload of the shell and a switch to another app', async
   await checkStage('change-waiting');
   await button('A change is waiting').click();
   await untilHeading(counterId, 'Resumed');
+
+  // An edit that ends in the background leaves the page alone that the user is working with.
+  const background = holdRun(editPage('<h1>Resumed', '<h1>Background'));
+  await sendEdit('把标题改成 Background');
+  await background.untilHeld();
+  await button('Close app').click();
+  await rowOf(counterId).click();
+  await untilHeading(counterId, 'Second');
+  const app = await findAppPage(desktop, counterId);
+  await app.evaluate(() => Object.assign(window, { isSamePage: true }));
+  background.finish();
+  await shell.getByRole('img', { name: 'Unread messages' }).waitFor();
+  expect(filesOf(counterId, 'branch')['index.html']).toContain('Background');
+  expect(await app.evaluate('isSamePage')).toBe(true);
+  await button('A change is waiting').click();
+  await untilHeading(counterId, 'Background');
 });
 
 test('an edit that ends behind a collapsed chat leaves an unread mark', async () => {
-  const run = holdRun(editPage('<h1>Resumed', '<h1>Collapsed'));
+  const run = holdRun(editPage('<h1>Background', '<h1>Collapsed'));
   await sendEdit('把标题改成 Collapsed');
   await run.untilHeld();
   await button('Collapse editor').click();

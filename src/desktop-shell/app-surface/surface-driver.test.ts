@@ -112,6 +112,7 @@ test('only changes that concern the running page reload it', async () => {
     ['page', change({ html: 'two' }), 1],
     ['update', announce('a'), 1],
     ['another app', announce('b'), 0],
+    ['update of the other copy', announce('a', { installMode: 'branch', activeMode: 'main' }), 0],
     ['created into main', announce('a', { op: 'create', installMode: 'main' }), 0],
     ['recovery', () => notices.recover?.({ appId: 'a' }), 1],
   ];

@@ -244,8 +244,11 @@ export class SurfaceDriver {
     return appViewAPI.selectMainSurface(this.#appId, this.#host.measure(), { expectedAppId });
   }
 
-  async #followUpdate({ op, installMode }: AppEvents[typeof APP_CONTENT_UPDATED_EVENT]) {
-    if (!this.#showing) return;
+  async #followUpdate(update: AppEvents[typeof APP_CONTENT_UPDATED_EVENT]) {
+    const { op, installMode, activeMode } = update;
+    // The copy that the view shows has not changed, and the user may be working in it.
+    const isOther = installMode === 'branch' && activeMode === 'main';
+    if (!this.#showing || isOther) return;
     if (op === 'create' && installMode === 'main') {
       // The view already shows the app that was just created.
       this.#content &&= this.#host.content();

@@ -67,7 +67,12 @@ export class BranchSession {
     const ignoredKeys = readIgnoredIncomingBranchKeys(this.#appId);
     this.state.setState({ copies: undefined, notice: undefined, review: undefined, ignoredKeys });
     void this.refresh();
-    const stop = onAppEvent(APP_CONTENT_UPDATED_EVENT, this.#appId, () => void this.refresh());
+    const stop = onAppEvent(APP_CONTENT_UPDATED_EVENT, this.#appId, (update) => {
+      if (update.installMode !== 'branch' || update.activeMode !== 'main') return this.refresh();
+      // The install has left the view alone, but in the editor the user waits for the change.
+      this.#prefersBranch = true;
+      return this.#run('switch', () => this.#switchMode('branch'));
+    });
     return () => {
       this.#prefersBranch = false;
       this.#isClosed = true;
@@ -152,7 +157,7 @@ export class BranchSession {
 
   endRun(): void {
     this.state.setState({ isAuthoring: false });
-    // The install has brought the branch copy back into the view.
+    // The editor may have been closed while its view showed the branch copy.
     void this.refresh().then(() => this.#leaveBranch());
   }
 

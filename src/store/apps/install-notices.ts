@@ -51,7 +51,12 @@ async function takeInUpdate({ app_id, version }: Pushes['app-update:installed'])
 export async function handleInstallNotice(notice: AppInstalledNotice): Promise<void> {
   const { appId, op, action = 'focus', runId, installMode, activeMode } = notice;
   console.log(`[app-store] install notice: ${op} ${appId} (${action})`);
-  const { isDraftApp, replaceDraftWithInstalled } = useAppStore.getState();
+  const { getApp, isDraftApp, replaceDraftWithInstalled } = useAppStore.getState();
+  // The registry's record is of the copy that the user sees. A new date in it would reload the page.
+  if (installMode === 'branch' && activeMode === 'main' && getApp(appId)) {
+    dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, appId, { op, runId, installMode, activeMode });
+    return;
+  }
   const viewedId = useUIStore.getState().selectedKivoId;
   // The user is on a draft's creation page. An authoring run's host handles its own draft instead.
   const isOnDraft = op === 'create' && !runId && viewedId && isDraftApp(viewedId);

@@ -82,8 +82,9 @@ export class ReadyWatch {
   }
 
   #awaitPaint(appId: string): void {
-    // An app that is not on screen paints when the user returns to it.
-    if (useUIStore.getState().selectedKivoId !== appId) {
+    const { selectedKivoId, editingAppId } = useUIStore.getState();
+    // Only the editor shows the branch copy, and an app that is not on screen does not paint.
+    if (selectedKivoId !== appId || editingAppId !== appId) {
       this.reportReady(appId);
       return;
     }
