@@ -1,5 +1,6 @@
 // The main chat can run programs, so a task from an app's page needs the user's consent.
-import { Button, ConfirmDialog } from '@kivostrell/ui';
+import { Button, ConfirmDialog, useSeen } from '@kivostrell/ui';
+import { useRef } from 'react';
 import { create } from 'zustand';
 import type { A2AMessageEnvelope } from '../../../contracts/a2a/records.ts';
 import { useT } from '../../store/translate.ts';
@@ -22,14 +23,19 @@ export function askToRunTask(envelope: A2AMessageEnvelope, signal: AbortSignal):
 }
 
 export function TaskConsent() {
-  const t = useT();
   const question = useTaskQuestion((state) => state.question);
-  if (!question) return null;
-  const { id, from, text } = question.envelope;
+  return question && <QuestionDialog key={question.envelope.id} question={question} />;
+}
+
+function QuestionDialog({ question }: { question: Question }) {
+  const t = useT();
+  const task = useRef<HTMLQuoteElement>(null);
+  const isSeen = useSeen(task);
+  const { from, text } = question.envelope;
   return (
     <ConfirmDialog
-      key={id}
       open
+      canConfirm={isSeen}
       tone="primary"
       title={t('mainChatTask.question', { name: from.displayName })}
       description={t('mainChatTask.warning')}
@@ -39,6 +45,7 @@ export function TaskConsent() {
     >
       <p className="text-xs text-muted">{from.appId}</p>
       <blockquote
+        ref={task}
         // biome-ignore lint/a11y/noNoninteractiveTabindex: a long task is scrolled by keyboard
         tabIndex={0}
         className="mt-1 max-h-60 overflow-y-auto whitespace-pre-wrap break-words rounded-lg bg-fill p-3 text-sm"

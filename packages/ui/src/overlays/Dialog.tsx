@@ -75,6 +75,7 @@ export interface ConfirmDialogProps {
   confirmLabel: string;
   cancelLabel: string;
   tone?: 'danger' | 'primary';
+  canConfirm?: boolean;
   /** Escape answers `false`. */
   onAnswer(isConfirmed: boolean): void;
   children?: ReactNode;
@@ -82,7 +83,8 @@ export interface ConfirmDialogProps {
 
 /** Asks before an action that cannot be undone. Cancel comes first, so it gets the focus. */
 export function ConfirmDialog(props: ConfirmDialogProps) {
-  const { confirmLabel, cancelLabel, tone = 'danger', onAnswer, ...dialog } = props;
+  const { confirmLabel, cancelLabel, tone = 'danger', canConfirm = true } = props;
+  const { onAnswer, ...dialog } = props;
   return (
     <Dialog
       {...dialog}
@@ -92,7 +94,7 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
       actions={
         <>
           <Button onClick={() => onAnswer(false)}>{cancelLabel}</Button>
-          <Button tone={tone} onClick={() => onAnswer(true)}>
+          <Button tone={tone} disabled={!canConfirm} onClick={() => onAnswer(true)}>
             {confirmLabel}
           </Button>
         </>
