@@ -35,14 +35,14 @@ export function respondForSite(site: Site, path: string): StaticResponse | undef
   return undefined;
 }
 
-const parts = Object.entries({
-  createCaptions,
-  createFileList,
-  createMenus,
-  showFileDialog,
-  showMessageBox,
-  watchKeys,
-}).map(([name, part]) => `${name}: ${part}`);
+const parts = `{
+  createCaptions: ${createCaptions},
+  createFileList: ${createFileList},
+  createMenus: ${createMenus},
+  showFileDialog: ${showFileDialog},
+  showMessageBox: ${showMessageBox},
+  watchKeys: ${watchKeys},
+}`;
 
 /**
  * The compositor's script. It is injected over the debugger, because fetching it would delay the
@@ -51,7 +51,7 @@ const parts = Object.entries({
 export const SITE_SCRIPT = `if (window === top) {
   const start = () => {
     if (!window.run && document.querySelector('#stage'))
-      (${runCompositor})(${JSON.stringify(BINDING)}, { ${parts} });
+      (${runCompositor})(${JSON.stringify(BINDING)}, ${parts});
   };
   if (document.readyState !== 'loading') start();
   else document.addEventListener('readystatechange', start, { once: true });
