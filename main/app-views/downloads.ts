@@ -8,6 +8,8 @@ import { getDownloadsFolder } from '../core/downloads-folder.ts';
 
 const MAX_NAME_LENGTH = 200;
 const MAX_EXTENSION_LENGTH = 20;
+/** Linux allows 255 bytes, and a Chinese character takes three. The rest is for a number. */
+const MAX_NAME_BYTES = process.platform === 'linux' ? 240 : Number.POSITIVE_INFINITY;
 
 /** Running downloads have no file yet, but their names are taken. */
 const reservedPaths = new Set<string>();
@@ -18,14 +20,14 @@ export function chooseDownloadPath(download: Download, appId: string): string {
   // A test's clicks must not fill the user's folder. The self-test looks for output here.
   const folder = join(appFilesDir(appId), 'test-downloads');
   mkdirSync(folder, { recursive: true });
-  return join(folder, name);
+  return join(folder, limitBytes(name));
 }
 
 /** A free path in the downloads folder, taken until the download ends. `name` must be sanitized. */
 export function reserveDownloadPath(download: Download, name: string): string {
   const folder = getDownloadsFolder();
   mkdirSync(folder, { recursive: true });
-  const path = resolveCollisionFreePath(folder, name);
+  const path = resolveCollisionFreePath(folder, limitBytes(name));
   reservedPaths.add(path);
   download.once('done', ({ state }) => {
     reservedPaths.delete(path);
@@ -58,6 +60,14 @@ export function sanitizeDownloadFilename(suggested: string): string {
     name = name.slice(0, MAX_NAME_LENGTH - kept.length) + kept;
   }
   return name || `kivostrell-${Date.now()}`;
+}
+
+function limitBytes(name: string): string {
+  if (Buffer.byteLength(name) <= MAX_NAME_BYTES) return name;
+  const { stem, extension } = splitExtension(name);
+  const kept = extension.slice(0, MAX_EXTENSION_LENGTH);
+  const room = new Uint8Array(MAX_NAME_BYTES - Buffer.byteLength(kept));
+  return stem.slice(0, new TextEncoder().encodeInto(stem, room).read) + kept;
 }
 
 function splitExtension(name: string) {

@@ -1,13 +1,13 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Desktop } from '@kivostrell/desktop-runtime/interface';
+import type { Desktop, Download } from '@kivostrell/desktop-runtime/interface';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { getDownloadsFolder } from '../core/downloads-folder.ts';
 import { displayNameOf, normalizeCapabilities } from './app-manifest.ts';
-import { sanitizeDownloadFilename } from './downloads.ts';
+import { reserveDownloadPath, sanitizeDownloadFilename } from './downloads.ts';
 import { isSparseBitmapBlack } from './health/black-frame.ts';
 import { openOutside } from './page/page-events.ts';
 import { msUntilReady, noteLoads } from './page/readiness.ts';
@@ -48,6 +48,16 @@ test.runIf(process.platform === 'linux')(
     }
   },
 );
+
+test('a download with a long Chinese name can be stored, and keeps its type', async () => {
+  vi.stubEnv('XDG_DOWNLOAD_DIR', await useTemporaryUserData());
+  const download = { once: () => {} } as unknown as Download;
+  const name = sanitizeDownloadFilename(`${'季度报告'.repeat(40)}.pdf`);
+  const [path, second] = [name, name].map((one) => reserveDownloadPath(download, one));
+  for (const one of [path, second]) writeFileSync(one ?? '', '');
+  expect(path).toMatch(/告.*\.pdf$/);
+  expect(second).toMatch(/ \(1\)\.pdf$/);
+});
 
 test("an app's title follows the language, however its manifest stores the translations", () => {
   const names = { en: 'Browser', 'zh-CN': '浏览器' };

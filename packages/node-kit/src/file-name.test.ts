@@ -10,6 +10,7 @@ test('a file name from outside becomes a safe base name', () => {
     ['..hidden.txt', '_hidden.txt'],
     ['   ', 'attachment.bin'],
     [`${'a'.repeat(119)}🚀`, 'a'.repeat(119)],
+    [`${'a'.repeat(120)}.pdf`, `${'a'.repeat(116)}.pdf`],
   ];
   for (const [name = '', safe] of cases) expect(sanitizeFileName(name)).toBe(safe);
 });

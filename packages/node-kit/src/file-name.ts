@@ -9,9 +9,15 @@ export function sanitizeFileName(name: string): string {
   const safe = (baseName ?? '')
     .replace(/[<>:"|?*]+/g, '_')
     .replace(/\.{2,}/g, '_')
-    .trim()
-    .slice(0, maxLength)
-    // The cut may have split a surrogate pair.
-    .replace(/[\uD800-\uDBFF]$/, '');
-  return safe || 'attachment.bin';
+    .trim();
+  return shorten(safe) || 'attachment.bin';
+}
+
+/** Keeps the extension, without which no program would open the file. */
+function shorten(name: string): string {
+  if (name.length <= maxLength) return name;
+  const [extension = ''] = /\.\w{1,10}$/.exec(name) ?? [];
+  const stem = name.slice(0, maxLength - extension.length);
+  // The cut may have split a surrogate pair.
+  return stem.replace(/[\uD800-\uDBFF]$/, '') + extension;
 }
