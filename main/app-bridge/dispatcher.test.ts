@@ -12,7 +12,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { WebSocketServer } from 'ws';
+import { type WebSocket, WebSocketServer } from 'ws';
 import { BRIDGE_ACTIONS } from '../../contracts/app-bridge/actions.ts';
 import { findActionPolicy } from '../../contracts/app-bridge/capability-gateway.ts';
 import { CAPABILITY_TIERS } from '../../contracts/capabilities/tiers.ts';
@@ -299,6 +299,28 @@ test('hostile paths lead nowhere', async () => {
   for (const content of ['x'.repeat(5_000_000), 'last'])
     void invoke('fs.appWrite', { path: 'a', content });
   expect(await invoke('fs.appRead', { path: 'a' })).toMatchObject({ content: 'last' });
+});
+
+test('a channel that is opened again hears nothing more of its earlier socket', async () => {
+  const server = new WebSocketServer({ port: 0, host: '127.0.0.1' });
+  onTestFinished(() => server.close());
+  await once(server, 'listening');
+  const url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const { invoke, events } = startApp('app.local.local', { capabilities: ['local_network'] });
+  const open = async () => {
+    const connected = once(server, 'connection');
+    expect(await invoke('ws.connect', { url, channel: 'chat' })).toMatchObject({ connected: true });
+    return (await connected)[0] as WebSocket;
+  };
+  const first = await open();
+  first.pause();
+  await invoke('ws.close', { channel: 'chat' });
+  const second = await open();
+  first.resume();
+  await once(first, 'close');
+  second.close(4000);
+  await expect.poll(() => events.at(-1)?.data.code).toBe(4000);
+  expect(events.map(({ event }) => event)).toEqual(['ws:open', 'ws:open', 'ws:close']);
 });
 
 test('requests and sockets are held to their limits', async () => {

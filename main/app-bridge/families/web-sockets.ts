@@ -117,9 +117,11 @@ function assertReachable(url: string, capabilities: readonly string[]): void {
 
 function forwardEvents(socket: WebSocket, frame: Caller, channel: string): void {
   const inbound = new RateLimit(100, 1000);
+  // The page may have closed the channel and opened it again while this socket was still closing.
+  const isReplaced = () => (sockets.get(keyOf(frame, channel)) ?? socket) !== socket;
   // Deferred, so that the reply with the channel's name reaches the page before its first event.
   const emit = <E extends keyof PageEvents>(event: E, data: PageEvents[E]) =>
-    void setImmediate(() => frame.send('kivo:event', { event, data }));
+    void (isReplaced() || setImmediate(() => frame.send('kivo:event', { event, data })));
   const emitError = (error: string) => emit('ws:error', { channel, error });
 
   socket.on('open', () => emit('ws:open', { channel }));
