@@ -16,7 +16,8 @@ export class EventClaims {
 
   /** Replaces the app's previous claim. */
   register(appId: string, claim: FeishuEventClaim): void {
-    this.#byApp.set(appId, { ...claim, expiresAt: Date.now() + (claim.ttlMs ?? Infinity) });
+    // Apps that want no limit may also pass null, which arrives as 0.
+    this.#byApp.set(appId, { ...claim, expiresAt: Date.now() + (claim.ttlMs || Infinity) });
   }
 
   release(appId: string): void {

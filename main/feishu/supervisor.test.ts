@@ -212,7 +212,12 @@ test('in a group, only a mention runs the agent, with the earlier messages and t
   ]);
   expect(runs[1]?.appAgentInstructions).toBe(`Be brief.\n\n固定伙伴：Ada（openId=${OWNER}）`);
   expect(events.at(-1)?.mentions).toEqual([{ openId: 'ou_bot', name: 'Helper' }]);
-  expect(feishu.requests.filter(({ url }) => url.includes('/members'))).toHaveLength(1);
+  const countLookups = () => feishu.requests.filter(({ url }) => url.includes('/members')).length;
+  expect(countLookups()).toBe(1);
+  // The list of a large group lacks some of its members.
+  for (const text of ['one', 'two'])
+    await deliver({ chatId: 'oc_team', sender: 'ou_unlisted', text });
+  expect(countLookups()).toBe(2);
 });
 
 test('a claim takes only its chats from the agent, and only until it expires', async () => {
@@ -223,7 +228,7 @@ test('a claim takes only its chats from the agent, and only until it expires', a
     deliver: ({ text }: FeishuMessageEvent) => received.push(text),
   };
   const { claims } = supervisor.inbox;
-  claims.register('app.broken', { ...claim, deliver: () => expect.unreachable() });
+  claims.register('app.broken', { ...claim, ttlMs: 0, deliver: () => expect.unreachable() });
   claims.register('app.a', { ...claim, chatIds: ['oc_team'], suppress: true, ttlMs: 60_000 });
   await deliver({ chatId: 'oc_team', text: 'claimed' });
   await deliver({ text: 'elsewhere' });

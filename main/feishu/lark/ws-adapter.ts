@@ -51,7 +51,7 @@ class LarkWSAdapter implements FeishuWSClient {
   readonly #client: LarkRestClient;
   // An "error" without a listener would end the process.
   readonly #events = new EventEmitter().on('error', () => {});
-  /** An empty name marks a failed lookup. */
+  /** An empty name marks a failed lookup, or a sender whom it did not name. */
   readonly #memberNames = new Map<string, string>();
   #hasWarnedOfScope = false;
   #socket: WSClient | undefined;
@@ -178,10 +178,12 @@ class LarkWSAdapter implements FeishuWSClient {
       const { members } = await listChatMembers(this.#client, chatId, { pageSize: 100 });
       for (const { memberId, name } of members) this.#memberNames.set(memberId, name);
     } catch (error) {
-      this.#memberNames.set(openId, '');
       this.#reportLookupFailure(error);
     }
-    return this.#memberNames.get(openId);
+    // A large group's list doesn't hold everyone, and each lookup holds up a message.
+    const name = this.#memberNames.get(openId) ?? '';
+    this.#memberNames.set(openId, name);
+    return name;
   }
 
   #reportLookupFailure(error: unknown): void {
