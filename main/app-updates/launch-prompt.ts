@@ -7,8 +7,8 @@ import { looseVersionGt } from '../../contracts/package/loose-version.ts';
 import { hasAgentWork } from '../app-home/app-work.ts';
 import type { ViewCompanion } from '../app-views/companion.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
+import { findDialogWindow } from '../app-views/dialog-window.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
-import { getMainWindow } from '../core/main-window.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { readCurrentUpdateState } from './installed-release.ts';
 
@@ -76,7 +76,7 @@ export function createViewCompanion({ appId }: AppViewEntry): ViewCompanion {
     const opening = isTab ? 'tab' : surfaces?.intent.generation;
     if (!isLoaded || !location?.visible || opening === lastOpening) return;
     lastOpening = opening;
-    triggerUpdatePromptOnLaunch(getMainWindow(), appId);
+    triggerUpdatePromptOnLaunch(findDialogWindow(appId), appId);
   }
 
   return {
