@@ -7,10 +7,10 @@ import { callAsShell } from '../../testing/shell-caller.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { connectPorts } from '../core/ports.ts';
-import { confirmBotBinding } from './consent.ts';
+import { checkOrPromptWcvPermission, confirmBotBinding } from './consent.ts';
 import { start } from './entry.ts';
 import { AUDIT_LOG_MAX_BYTES, appendCapabilityGrantAudit } from './grant-audit.ts';
-import { AppPermissionService } from './permission-store.ts';
+import { AppPermissionService, getAppPermissions } from './permission-store.ts';
 import { appAccessPorts } from './ports.ts';
 
 vi.mock('../host-services/shell-script.ts', () => ({ readShellLocale: async () => 'en' }));
@@ -61,14 +61,44 @@ test('an app loses at once what it does with a capability that is switched off',
 });
 
 test('a question whose answer is not stored is asked three times, not without end', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
   await useTemporaryUserData();
   const message = vi.fn(async () => ({ button: 1 }));
   setDesktop({ dialogs: { message } } as unknown as Desktop);
   onTestFinished(() => setDesktop(undefined));
-  for (let n = 0; n < 5; n++) {
-    expect(await confirmBotBinding(undefined, 'app.local.pushy', `bot-${n}`)).toBe(false);
-  }
+  const ask = (bot: string) => confirmBotBinding(undefined, 'app.local.pushy', bot);
+  for (let n = 0; n < 5; n++) expect(await ask(`bot-${n}`)).toBe(false);
   expect(message).toHaveBeenCalledTimes(3);
+  // A minute later the user is asked again, also if the clock was set back meanwhile.
+  vi.setSystemTime(Date.now() - 86_400_000);
+  vi.advanceTimersByTime(60_000);
+  await ask('bot');
+  expect(message).toHaveBeenCalledTimes(4);
+});
+
+test('a question that closes with its page or window is no denial', async () => {
+  await useTemporaryUserData();
+  const { promise: never } = Promise.withResolvers();
+  const message = vi.fn(() => never);
+  setDesktop({ dialogs: { message } } as unknown as Desktop);
+  onTestFinished(() => setDesktop(undefined));
+  const [appId, capability] = ['app.local.closed', 'host.process.spawn'];
+  let leave = () => {};
+  const page = {
+    isAlive: () => true,
+    onGone: (listener: () => void) => {
+      leave = listener;
+      return () => {};
+    },
+  };
+  const asked = checkOrPromptWcvPermission(undefined, appId, capability, page);
+  await vi.waitFor(() => expect(message).toHaveBeenCalled());
+  leave();
+  expect(await asked).toBe(false);
+  message.mockResolvedValue({ button: 1, isUnanswered: true });
+  expect(await checkOrPromptWcvPermission(undefined, appId, capability, page)).toBe(false);
+  expect(getAppPermissions().list(appId)).toEqual([]);
 });
 
 test('a store that cannot be read grants nothing and is never overwritten', async () => {

@@ -69,7 +69,7 @@ test("an app's title follows the language, however its manifest stores the trans
 });
 
 test("an app that opens links in a loop is cut off before it floods the user's browser", () => {
-  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
   onTestFinished(() => void vi.useRealTimers());
   vi.spyOn(console, 'warn').mockReturnValue();
   const openExternal = vi.fn(async () => {});
@@ -81,6 +81,7 @@ test("an app that opens links in a loop is cut off before it floods the user's b
     vi.advanceTimersByTime(1000);
   }
   expect(openExternal).toHaveBeenCalledTimes(10);
+  vi.setSystemTime(Date.now() - 86_400_000);
   vi.advanceTimersByTime(30_000);
   open();
   expect(openExternal).toHaveBeenCalledTimes(11);

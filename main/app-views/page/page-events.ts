@@ -59,9 +59,11 @@ export function captureConsole({ appId, page, wcSafe }: AppViewEntry): void {
 }
 
 function isOpeningTooMany(appId: string): boolean {
-  const times = [...(linkTimes.get(appId) ?? []), Date.now()].slice(-MAX_LINKS_PER_PERIOD - 1);
+  // Not the time of day, which the user may set back.
+  const now = performance.now();
+  const times = [...(linkTimes.get(appId) ?? []), now].slice(-MAX_LINKS_PER_PERIOD - 1);
   linkTimes.set(appId, times);
-  return times.length > MAX_LINKS_PER_PERIOD && Date.now() - (times[0] ?? 0) < LINK_PERIOD_MS;
+  return times.length > MAX_LINKS_PER_PERIOD && now - (times[0] ?? 0) < LINK_PERIOD_MS;
 }
 
 function mayReach(appId: string, url: string): boolean {
