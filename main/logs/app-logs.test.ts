@@ -1,7 +1,7 @@
 import { appendFile, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Session } from '@kivostrell/desktop-runtime/interface';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { ErrorSample } from '../../contracts/log-events.ts';
 import { stopAtEveryFileOperation } from '../../testing/failing-files.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
@@ -9,6 +9,7 @@ import {
   getAppContainerDir,
   getAppsRoot,
   resolveAppLogPath,
+  resolveAppRevMetaPath,
   setActiveAppMode,
 } from '../app-home/app-paths.ts';
 import { addTrialCopy, removeTrialCopy } from '../app-home/trial-copies.ts';
@@ -176,6 +177,20 @@ test('logs are written only with the flag on; errors of the chat and the shell g
       { seq: 4, count: 1 },
     ]);
   }
+});
+
+test('events carry the new revision of an app, also after the clock was set back', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const log = createLogFacade(new AppSeqAllocator());
+  await mkdir(getAppContainerDir(appId), { recursive: true });
+  for (const rev of [1, 2]) {
+    await writeFile(resolveAppRevMetaPath(appId), `${rev}`);
+    log.lifecycle(appId, { event_type: 'deleted', reason: 'user_action' });
+    vi.setSystemTime(Date.now() - 86_400_000);
+    vi.advanceTimersByTime(2_000);
+  }
+  expect((await readLog('lifecycle')).map((line) => line.app_rev)).toEqual([1, 2]);
 });
 
 test('errors of a trial copy are in the log of its app, and reach neither its health nor a repair', async () => {

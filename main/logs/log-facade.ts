@@ -62,9 +62,11 @@ export function createLogFacade(
 
   function revOf(id: string): number {
     const known = revs.get(id);
-    if (known && Date.now() - known.readAt < revCacheMs) return known.rev;
+    // Not the time of day: after the clock was set back, an old revision would stay.
+    const now = performance.now();
+    if (known && now - known.readAt < revCacheMs) return known.rev;
     const rev = readAppRevFast(id);
-    revs.set(id, { rev, readAt: Date.now() });
+    revs.set(id, { rev, readAt: now });
     return rev;
   }
 
