@@ -102,6 +102,8 @@ async function fillBundle(bundle: string, release: Release, binaries: Binaries):
     CFBundleVersion: release.version,
     CFBundleShortVersionString: release.version,
     CFBundleDevelopmentRegion: 'en',
+    // The Dock has the browser's icon. Without this, ours would bounce there, waiting for a window.
+    LSUIElement: '1',
     ...mapValues(usedDevices, ([name]) => `Apps use ${name} only after you have allowed it.`),
   }).map(([key, value]) => `<key>${key}</key><string>${value}</string>\n`);
   writeFileSync(
