@@ -64,6 +64,21 @@ test.each([
   expect(outcomes.size).toBe(6);
 });
 
+test('after a promotion that failed on a full disk, the next one succeeds', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await stopAtEveryFileOperation({
+    faults: ['disk-full'],
+    prepare() {
+      fillWorkspace();
+      writeFiles(container(), oldApp);
+    },
+    run: promote,
+    async check() {
+      expect(await promote()).toMatchObject({ success: true });
+    },
+  });
+});
+
 test('the recovery can itself be killed at any step', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const copy = { 'main.next/index.html': 'new', 'main.next/promotion.json': swapped };

@@ -1,9 +1,9 @@
 // Makes a staging workspace an app's main copy. The workspace is copied to `main.next`, and two
 // renames swap it in. A journal in the copy tells the next start whether to finish or discard it.
 import { existsSync } from 'node:fs';
-import { copyFile, mkdir, open, rm, rmdir, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, open, rm, rmdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import { atomicWrite, createFileSync } from '@kivostrell/node-kit/atomic-write';
 import { isProcessAlive } from '@kivostrell/node-kit/process-tree';
 import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
 import { META_FILENAME } from '../app-home/app-paths.ts';
@@ -95,7 +95,7 @@ async function takeLock(paths: PromotionPaths, journal: PromoteJournal): Promise
   try {
     await mkdir(paths.container, { recursive: true });
     const holder = JSON.stringify({ sessionId, startedAt, pid: process.pid });
-    await writeFile(paths.lock, holder, { flag: 'wx' });
+    createFileSync(paths.lock, holder);
     return { success: true };
   } catch (error) {
     const isTaken = (error as NodeJS.ErrnoException).code === 'EEXIST';

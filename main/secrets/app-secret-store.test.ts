@@ -11,6 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { stopAtEveryFileOperation } from '../../testing/failing-files.ts';
 import { listDamagedFiles } from '../core/damage-reports.ts';
 import {
   deleteAppSecret,
@@ -108,4 +109,18 @@ test('a damaged master key is never replaced', () => {
   writeFileSync(keyFile, `${key}\n`);
   writeAppSecret(root, 'app', 'key', 'value');
   expect(readAppSecret(root, 'app', 'key')).toBe('value');
+});
+
+test('after a write that failed on a full disk, the next one succeeds', async () => {
+  const stops = await stopAtEveryFileOperation({
+    faults: ['disk-full', 'disk-error'],
+    prepare() {},
+    run: () => writeAppSecret(process.env.KIVOSTRELL_USER_DATA_DIR ?? '', 'app', 'key', 'lost'),
+    check() {
+      const store = process.env.KIVOSTRELL_USER_DATA_DIR ?? '';
+      writeAppSecret(store, 'app', 'key', 'value');
+      expect(readAppSecret(store, 'app', 'key')).toBe('value');
+    },
+  });
+  expect(stops).toBeGreaterThan(5);
 });

@@ -12,7 +12,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { randomSuffix } from '@kivostrell/node-kit/atomic-write';
+import { createFileSync, randomSuffix } from '@kivostrell/node-kit/atomic-write';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { reportDamagedFile } from '../core/damage-reports.ts';
@@ -167,7 +167,7 @@ function createMasterKey(root: string): Buffer {
   const masterKey = randomBytes(32);
   const file = masterKeyFile(root);
   try {
-    writeFileSync(file, masterKey.toString('base64'), { flag: 'wx', mode: 0o600, flush: true });
+    createFileSync(file, masterKey.toString('base64'), { mode: 0o600 });
   } catch (error) {
     // Another process may have created the key first.
     const theirs = readMasterKey(root);

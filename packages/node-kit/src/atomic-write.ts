@@ -1,4 +1,12 @@
-import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { chmod, copyFile, mkdir, open, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 
@@ -43,6 +51,29 @@ export function replaceFileSync(
     renameSync(temporaryPath, path);
   } catch (error) {
     rmSync(temporaryPath, { force: true });
+    throw error;
+  }
+}
+
+/**
+ * Creates a file, for which only one process can succeed; the others get EEXIST. If the content cannot
+ * be written, it removes the file: left empty by a full disk, it would block every later attempt.
+ */
+export function createFileSync(
+  path: string,
+  content: string,
+  { mode }: { mode?: number } = {},
+): void {
+  const file = openSync(path, 'wx', mode);
+  try {
+    try {
+      writeFileSync(file, content);
+      fsyncSync(file);
+    } finally {
+      closeSync(file);
+    }
+  } catch (error) {
+    rmSync(path, { force: true });
     throw error;
   }
 }
