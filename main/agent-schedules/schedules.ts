@@ -15,8 +15,8 @@ import { isUnattended } from '../app-access/unattended.ts';
 import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
 import { displayNameOf } from '../app-views/app-manifest.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
+import { findDialogWindow } from '../app-views/dialog-window.ts';
 import { findFramedPage } from '../app-views/framed-pages.ts';
-import { getMainWindow } from '../core/main-window.ts';
 import { getKivoAgentEngine } from '../engine-bridge/engine-bridge.ts';
 import { getPushStore } from '../engine-bridge/engine-module.ts';
 import type { Caller } from '../ipc/registry.ts';
@@ -41,7 +41,7 @@ export async function scheduleAgentRun(appId: string, given: unknown): Promise<J
   const { valid, error = 'unknown' } = validateAgentScheduleRequest(given);
   if (!valid) return refuse(`INVALID_ARGS: ${error}`);
   const request = given as AgentScheduleRequest;
-  const window = getMainWindow();
+  const window = findDialogWindow(appId);
   if (!window || window.isDestroyed || isUnattended(appId)) {
     return refuse('PERMISSION_PROMPT_UNAVAILABLE');
   }

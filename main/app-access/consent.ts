@@ -10,10 +10,10 @@ import {
   type Translator,
 } from '../../contracts/texts/translator.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
-import { getDesktop } from '../core/desktop.ts';
 import { readGivenNameIn } from '../core/given-names.ts';
 import { readShellLocale } from '../host-services/shell-script.ts';
 import { mayAskUser, noteDecline } from './declined-questions.ts';
+import { type AskingPage, askForPage } from './page-dialog.ts';
 import { getAppPermissions } from './permission-store.ts';
 import { isUnattended } from './unattended.ts';
 
@@ -46,12 +46,13 @@ export async function checkOrPromptWcvPermission(
   window: DesktopWindow | undefined,
   appId: string,
   capability: string,
+  page?: AskingPage,
 ): Promise<boolean> {
   const permissions = getAppPermissions();
   if (permissions.isAllowed(appId, capability, false)) return true;
   if (!permissions.isAllowed(appId, capability, true)) return false;
   return askOnce(`${appId} ${capability}`, async () => {
-    const isAllowed = await prompt(window, async (t, locale) => {
+    const isAllowed = await prompt(window, page, async (t, locale) => {
       const known = getCapabilityCatalogEntry(capability);
       const listed = resolveCapability(capability, locale === 'en' ? 'en' : 'zh');
       const title = known?.title[locale] ?? capability;
@@ -61,6 +62,7 @@ export async function checkOrPromptWcvPermission(
         detail: [explanation, t('consent.remembered')].filter(Boolean).join('\n\n'),
       };
     });
+    if (isAllowed === undefined) return false;
     return permissions.set(appId, capability, isAllowed).granted;
   });
 }
@@ -115,15 +117,21 @@ type Describe = (
 /** For a question whose answer isn't stored, which the app could ask without end. */
 async function promptAnew(window: DesktopWindow | undefined, appId: string, describe: Describe) {
   if (isUnattended(appId) || !mayAskUser(appId)) return false;
-  const isAllowed = await prompt(window, describe);
-  if (!isAllowed) noteDecline(appId);
-  return isAllowed;
+  const isAllowed = await prompt(window, undefined, describe);
+  if (isAllowed === false) noteDecline(appId);
+  return isAllowed ?? false;
 }
 
-async function prompt(window: DesktopWindow | undefined, describe: Describe) {
+/** Undefined if the question was closed before the user answered it. */
+async function prompt(
+  window: DesktopWindow | undefined,
+  page: AskingPage | undefined,
+  describe: Describe,
+): Promise<boolean | undefined> {
   const locale = await readShellLocale();
   const t = createTranslator({ consent: consentTexts }, () => (locale === 'en' ? 'en' : 'zh'));
-  const { button } = await getDesktop().dialogs.message(
+  const button = await askForPage(
+    page,
     {
       type: 'question',
       ...(await describe(t, locale)),
@@ -132,5 +140,5 @@ async function prompt(window: DesktopWindow | undefined, describe: Describe) {
     },
     window,
   );
-  return button === 0;
+  return button === undefined ? undefined : button === 0;
 }

@@ -179,7 +179,7 @@ test("a legacy app needs no declarations, but the user's denials and consent sti
     1,
   ]);
   const question = { message: expect.stringContaining('“Clock (old)”') };
-  expect(message.mock.calls).toMatchObject([[question, undefined]]);
+  expect(message.mock.calls).toMatchObject([[question, undefined, expect.any(AbortSignal)]]);
   getAppPermissions().reset('old');
   message.mockResolvedValue({ button: 0 });
   expect(await exec()).toMatchObject({ ok: true, stdout: 'one\ntwo\n' });

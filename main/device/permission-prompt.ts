@@ -3,6 +3,7 @@ import type { MessageBoxOptions } from '@kivostrell/desktop-runtime/interface';
 import { DeviceError } from '../../contracts/app-bridge/device-result.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
+import { askForPage } from '../app-access/page-dialog.ts';
 import { isUnattended } from '../app-access/unattended.ts';
 import { findDialogWindow } from '../app-views/dialog-window.ts';
 import { getDesktop } from '../core/desktop.ts';
@@ -57,16 +58,8 @@ export async function showDialog(
   { appId, frame }: DeviceCall,
   options: MessageBoxOptions,
 ): Promise<number | undefined> {
-  if (isTurnedAway(appId) || !frame.isAlive()) return undefined;
-  const closing = new AbortController();
-  const gone = Promise.withResolvers<undefined>();
-  const stopWatching = frame.onGone(() => {
-    closing.abort();
-    gone.resolve(undefined);
-  });
-  const shown = getDesktop().dialogs.message(options, findDialogWindow(appId), closing.signal);
-  const answer = await Promise.race([shown, gone.promise]).finally(stopWatching);
-  return answer?.button;
+  if (isTurnedAway(appId)) return undefined;
+  return askForPage(frame, options, findDialogWindow(appId));
 }
 
 /** Call with the user's answer to each question. */

@@ -51,9 +51,9 @@ export const feishuFamily = defineFamily(feishuActions, {
     (await load()).probeFeishuConnectorCapabilities(input),
   'connectors.feishu.capabilityProbe': async (input) =>
     (await load()).probeFeishuConnectorCapabilities(input),
-  'connectors.feishu.teamConfigSave': async ({ config }, { appId }) => {
+  'connectors.feishu.teamConfigSave': async ({ config }, call) => {
     // A team config instructs the bot's runs, which execute commands unasked.
-    await requireConsent(appId, FEISHU_CAPABILITIES.team);
+    await requireConsent(call, FEISHU_CAPABILITIES.team);
     return (await load()).saveFeishuTeamConfig(config);
   },
   'connectors.feishu.teamConfigLoad': async () => (await load()).loadFeishuTeamConfig(),

@@ -76,7 +76,7 @@ function runProgram(request: ActionPayload<'host.process.spawn'>, call: BridgeCa
 
 /** The gateway lets legacy apps through to this undeclared, so the user is asked first. */
 async function runCommandLine(request: ActionPayload<'shell.exec'>, call: BridgeCall) {
-  await requireConsent(call.appId, 'host.process.spawn');
+  await requireConsent(call, 'host.process.spawn');
   const shell =
     process.platform === 'win32'
       ? { command: 'cmd', args: ['/d', '/c', request.command] }
@@ -106,7 +106,7 @@ function startDaemon(request: ActionPayload<'host.process.daemon.spawn'>, call: 
   const { appId } = call;
   return starting('host.process.daemon.spawn', request.command, call, async (start) => {
     const { app, processes, prepareLaunch, send } = start;
-    await requireConsent(appId, 'host.process.daemon');
+    await requireConsent(call, 'host.process.daemon');
     const launch = await prepareLaunch(app, request, { signal: processes.signal });
     const ready = (app.manifest as KivoManifestV2).process_lifecycle?.ready_condition;
     const daemon = await processes.startDaemon(`${appId}:${request.command}`, launch, send, ready);

@@ -729,6 +729,8 @@ export interface MessageBoxOptions {
 export interface MessageBoxAnswer {
   button: number;
   isChecked: boolean;
+  /** The box was closed with its window or by its signal, and `button` is the cancel button. */
+  isUnanswered?: boolean;
 }
 
 export interface FileFilter {

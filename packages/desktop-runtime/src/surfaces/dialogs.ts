@@ -36,15 +36,18 @@ export class DesktopDialogs implements Dialogs {
   ): Promise<MessageBoxAnswer> {
     const window = over ?? this.#findWindow();
     const cancelled = options.cancelButton ?? (options.buttons?.length ?? 1) - 1;
-    if (signal?.aborted) return { button: cancelled, isChecked: false };
+    const unanswered = { button: cancelled, isChecked: false, isUnanswered: true };
+    if (signal?.aborted) return unanswered;
+    let isClosed = false;
     const answer = await this.#surfaces.show('message-box', options, async () => {
       const given = await window.compositor.askUser<'message-box'>(
         (request) => ({ do: 'message-box', request, options }),
         signal,
       );
+      isClosed = given === undefined || signal?.aborted === true;
       return given ?? { button: cancelled };
     });
-    return { button: answer.button, isChecked: answer.isChecked ?? false };
+    return isClosed ? unanswered : { button: answer.button, isChecked: answer.isChecked ?? false };
   }
 
   async open(options: OpenDialogOptions, over?: Window): Promise<string[]> {
