@@ -4,8 +4,8 @@ import { realpathSync } from 'node:fs';
 import { mkdtemp } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join, resolve, sep } from 'node:path';
+import { findUserFolder } from '@kivostrell/node-kit/user-folders';
 import { getAppsRoot } from '../app-home/app-paths.ts';
-import { getDownloadsFolder } from '../core/downloads-folder.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
 /** For each path, the apps for which the user picked it; the shell goes by an empty id. */
@@ -48,8 +48,9 @@ export function isAllowedPath(path: string): boolean {
   const real = followLinks(resolve(path));
   const own = [...temporaryFolders, join(getUserDataDir(), 'kivoagent'), getAppsRoot()];
   if (own.some((root) => real === followLinks(root) || isBelow(real, root))) return true;
-  const ofUser = ['Desktop', 'Downloads', 'Documents'].map((name) => join(homedir(), name));
-  return [...ofUser, getDownloadsFolder()].some((root) => isBelow(real, root));
+  const inHome = ['Desktop', 'Downloads', 'Documents'].map((name) => join(homedir(), name));
+  const ofUser = (['desktop', 'downloads', 'documents'] as const).map(findUserFolder);
+  return [...inHome, ...ofUser].some((root) => isBelow(real, root));
 }
 
 function isBelow(path: string, root: string): boolean {

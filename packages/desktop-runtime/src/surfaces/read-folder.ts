@@ -2,6 +2,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { systemTools } from '@kivostrell/node-kit/system-tools';
+import { findUserFolder } from '@kivostrell/node-kit/user-folders';
 import type { FolderListing } from '../compositor/file-dialog.ts';
 import type { FolderEntry } from '../compositor/file-list.ts';
 
@@ -52,10 +53,7 @@ async function findPlaces(): Promise<FolderListing['places']> {
   const home = homedir();
   const own = (['desktop', 'documents', 'downloads', 'pictures'] as const).map((name) => ({
     name,
-    path: join(
-      home,
-      name.replace(/^./, (letter) => letter.toUpperCase()),
-    ),
+    path: findUserFolder(name),
   }));
   const exist = await Promise.all(own.map(({ path }) => stat(path).catch(() => undefined)));
   return [
