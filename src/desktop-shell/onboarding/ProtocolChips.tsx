@@ -59,11 +59,12 @@ function ProtocolChip({ protocol, showsPath }: { protocol: ProtocolKind; showsPa
       <Button
         tone="plain"
         aria-pressed={isSelected}
-        disabled={isProbing}
+        // Probes start when the focus leaves the model's name, and must not take it from this button.
+        aria-disabled={isProbing}
         title={row.evidence}
-        onClick={() => handleProtocolOverride(protocol)}
+        onClick={() => isProbing || handleProtocolOverride(protocol)}
         className={cx(
-          'flex items-start gap-2.5 rounded-xl border px-3 py-2 text-left enabled:hover:bg-hover',
+          'flex items-start gap-2.5 rounded-xl border px-3 py-2 text-left not-aria-disabled:hover:bg-hover',
           outline || 'border-line',
         )}
       >
