@@ -196,7 +196,10 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
       exports: [{ name: 'wait', kind: 'read', mcp_instruction: 'Waits.', ui_tooltip: 'Wait' }],
     },
     files: {
-      'index.html': `<form onsubmit="event.preventDefault(); document.title += 'sent'"><input></form>
+      // Dialogs stop clicks like this, to tell them from those beside the dialog.
+      'index.html': `<div onclick="event.stopPropagation()">
+          <form onsubmit="event.preventDefault(); document.title += 'sent'"><input><button>Send</button></form>
+        </div>
         <script>
           addEventListener('kivo:agent:invoke-tool', ({ detail }) => (window.finish = detail.resolve));
         </script>`,
@@ -224,7 +227,9 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
   await button(/^Skip/).click();
   const nosy = await findFrame('app.local.nosy');
   await nosy.locator('input').press('Enter');
-  expect(await nosy.evaluate('[document.title, left_pad]')).toEqual(['sent', 'from npm']);
+  await expect
+    .poll(() => nosy.evaluate('[document.title, left_pad]'))
+    .toEqual(['sent', 'from npm']);
 
   // The app lives on behind the settings, and behind another app while the agent's call runs in it.
   await nosy.evaluate('window.kept = 1');
@@ -296,7 +301,7 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
     await nosy.evaluate(`{
       const link = document.createElement('a');
       link.href = 'https://out.test/${isOn}';
-      document.body.append(link);
+      document.querySelector('div').append(link);
       link.click();
     }`);
   }

@@ -1,5 +1,6 @@
 import type { BridgeWorld } from '@kivostrell/desktop-runtime/interface';
 import type { FrameMessage, HostMessage } from '../../../contracts/app-bridge/frame-messages.ts';
+import type { listenToClicks } from './clicks.ts';
 
 export interface FrameSettings {
   address: string;
@@ -9,7 +10,10 @@ export interface FrameSettings {
 }
 
 /** The page's transport to the shell. Sent as source text: no imports or outer variables. */
-export function connectToShell(settings: FrameSettings): BridgeWorld {
+export function connectToShell(
+  settings: FrameSettings,
+  onClick: typeof listenToClicks,
+): BridgeWorld {
   const { port1: port, port2: shellPort } = new MessageChannel();
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
   const pending = new Map<number, (result: unknown, error?: Error) => void>();
@@ -24,12 +28,25 @@ export function connectToShell(settings: FrameSettings): BridgeWorld {
   addEventListener('load', () => post({ type: 'kivo:ready' }));
   addEventListener('pagehide', () => post({ type: 'kivo:gone' }));
   // As in a view, the page stays among its own files, and links to the web open outside.
-  addEventListener('click', (event) => {
-    const link = event.composedPath().find((one) => one instanceof HTMLAnchorElement);
-    if (!link || event.defaultPrevented || link.origin === location.origin) return;
-    if (!/^(?:https?|mailto):/.test(link.href)) return;
+  const leadsOut = (url: string) =>
+    /^(?:https?|mailto):/.test(url) && new URL(url).origin !== location.origin;
+  let justOpened = '';
+  onClick((event, path) => {
+    const link = path.find((one) => one instanceof HTMLAnchorElement);
+    if (!link || event.defaultPrevented || !leadsOut(link.href)) return;
     event.preventDefault();
-    post({ type: 'kivo:open-link', url: link.href });
+    if (link.href !== justOpened) post({ type: 'kivo:open-link', url: link.href });
+  });
+  // Scripts navigate without a click, and a link before `onClick` hears of a stopped click.
+  navigation.addEventListener('navigate', (event) => {
+    const { url } = event.destination;
+    if (!leadsOut(url)) return;
+    event.preventDefault();
+    post({ type: 'kivo:open-link', url });
+    justOpened = url;
+    setTimeout(() => {
+      justOpened = '';
+    });
   });
 
   port.onmessage = ({ data }: MessageEvent<HostMessage>) => {

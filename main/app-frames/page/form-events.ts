@@ -1,8 +1,10 @@
+import type { listenToClicks } from './clicks.ts';
+
 /**
  * The frame's sandbox forbids forms, which also suppresses the `submit` event that apps handle
  * themselves. Sent as source text: no imports or outer variables.
  */
-export function restoreFormEvents(): void {
+export function restoreFormEvents(onClick: typeof listenToClicks): void {
   type Submitter = HTMLButtonElement | HTMLInputElement;
   const isSubmitter = (one: unknown): one is Submitter =>
     (one instanceof HTMLButtonElement || one instanceof HTMLInputElement) && one.type === 'submit';
@@ -18,8 +20,8 @@ export function restoreFormEvents(): void {
   HTMLFormElement.prototype.requestSubmit = function (submitter) {
     submit(this, isSubmitter(submitter) ? submitter : null);
   };
-  addEventListener('click', (event) => {
-    const submitter = event.composedPath().find(isSubmitter);
+  onClick((event, path) => {
+    const submitter = path.find(isSubmitter);
     if (!submitter?.form || event.defaultPrevented) return;
     event.preventDefault();
     submit(submitter.form, submitter);

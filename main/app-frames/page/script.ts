@@ -8,6 +8,7 @@ import { appAddress } from '../../app-content/address.ts';
 import { applyLocaleInPage, applyThemeInPage } from '../../app-views/page/page-scripts.ts';
 import { buildToolErrors } from '../../mcp-proxy/page/tool-errors.ts';
 import { captureErrors } from './capture-errors.ts';
+import { listenToClicks } from './clicks.ts';
 import { connectToShell, type FrameSettings } from './connect.ts';
 import { followHost } from './follow-host.ts';
 import { followVisibility } from './follow-visibility.ts';
@@ -24,11 +25,11 @@ export function buildFrameScripts(appId: string, shellOrigin: string): string {
   const source = `${buildToolErrors().pageSource};
 ((bridge) => {
 (${captureErrors})(bridge);
-(${restoreFormEvents})();
+(${restoreFormEvents})(${listenToClicks});
 (${followVisibility})(bridge);
 (${reloadWithState})(bridge, ${readPageState}, ${restorePageState});
 (${followHost})(${JSON.stringify(appId)}, ${applyThemeInPage}, ${applyLocaleInPage});
 ${buildAppBridge().source}
-})((${connectToShell})(${JSON.stringify(settings)}));`;
+})((${connectToShell})(${JSON.stringify(settings)}, ${listenToClicks}));`;
   return `<script>${source}</script>`;
 }
