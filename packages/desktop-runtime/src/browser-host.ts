@@ -71,7 +71,11 @@ export class BrowserHost {
   }
 
   #run(): Promise<Running> {
-    this.#running ??= this.#begin();
+    this.#running ??= this.#begin().catch((error) => {
+      // The next window tries again: the browser may only have been missing during its own update.
+      this.#running = undefined;
+      throw error;
+    });
     return this.#running;
   }
 
