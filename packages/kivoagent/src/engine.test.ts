@@ -361,7 +361,7 @@ test('a request to a busy provider is retried after its Retry-After delay', asyn
 });
 
 test('an answer whose connection broke is continued, without the tool call that it cut', async () => {
-  const { say, server, appDir } = await open([
+  const { engine, say, server, appDir } = await open([
     { text: 'I write it now.', ...halfWritten, end: 'cut' },
     { status: 503, retryAfterMs: 20 },
     { ...halfWritten },
@@ -374,6 +374,9 @@ test('an answer whose connection broke is continued, without the tool call that 
     { role: 'assistant', content: [{ type: 'text', text: 'I write it now.' }] },
     { role: 'user', content: [{ text: expect.stringContaining('Go on exactly') }] },
   ]);
+  const sessionId = (await engine.getActiveSessionId('app.local.try')) ?? '';
+  const history = await engine.getSessionHistory('app.local.try', sessionId);
+  expect(history.filter(({ partial }) => partial)).toEqual([]);
 });
 
 test('a run stops at once by its id, and the others go on', async () => {

@@ -109,9 +109,10 @@ export class RunLoop<Call extends BaseCall> {
         await this.#model.compact();
       const step = await this.#model.answer();
       if (run.signal.aborted || step.error) {
-        await this.#savePartial(step);
         const { error, text } = step;
         const isBrokenOff = error?.isTransient && text !== '' && !run.signal.aborted;
+        // An answer that goes on is not shown as cut off.
+        await this.#savePartial(step, !isBrokenOff || brokenOff >= limits.retries);
         if (isBrokenOff && (await this.#model.waitToRetry(error, ++brokenOff))) {
           await this.#conversation.add(noteMessage(brokenOffText));
           continue;
@@ -210,9 +211,9 @@ export class RunLoop<Call extends BaseCall> {
   }
 
   /** Saves the text that was streamed before the answer was interrupted. */
-  async #savePartial({ text }: ModelStep) {
-    if (text)
-      await this.#conversation.add({ role: 'assistant', content: [{ type: 'text', text }] }, true);
+  async #savePartial({ text }: ModelStep, isCutOff: boolean) {
+    const content = [{ type: 'text' as const, text }];
+    if (text) await this.#conversation.add({ role: 'assistant', content }, isCutOff);
   }
 
   // -------------------------------------------------------------- the tools
