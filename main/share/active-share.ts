@@ -35,15 +35,17 @@ export function disconnectVisitors({ visitors }: ActiveShare): number {
 
 /** Wrong PINs count per share, not per visitor: anyone can become a new visitor. */
 export class PinBudget {
+  /** By `performance.now()`: after the clock was set back, the lock would last that much longer. */
   #failureTimes: number[] = [];
 
   get isSpent(): boolean {
-    this.#failureTimes = this.#failureTimes.filter((time) => time > Date.now() - PIN_WINDOW_MS);
+    const since = performance.now() - PIN_WINDOW_MS;
+    this.#failureTimes = this.#failureTimes.filter((time) => time > since);
     return this.#failureTimes.length >= MAX_PIN_FAILURES;
   }
 
   recordFailure(): void {
-    this.#failureTimes.push(Date.now());
+    this.#failureTimes.push(performance.now());
   }
 
   reset(): void {

@@ -72,8 +72,8 @@ export class PaintChecks {
     }
     if (!(await readHeartbeat(entry))?.hasVisiblePaintHint) return 'black';
 
-    if (Date.now() - (this.#nudgedAt.get(entry) ?? 0) >= NUDGE_INTERVAL_MS) {
-      this.#nudgedAt.set(entry, Date.now());
+    if (performance.now() - (this.#nudgedAt.get(entry) ?? -Infinity) >= NUDGE_INTERVAL_MS) {
+      this.#nudgedAt.set(entry, performance.now());
       logDiagnostic('paint_black_frame_visible_content_nudge', { appId, source });
       this.#manager.surfaces.nudge(appId);
     }

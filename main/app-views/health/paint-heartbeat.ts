@@ -31,7 +31,7 @@ function exposeHeartbeat(bridge: BridgeWorld): void {
   let count = 0;
   let lastPaintTs = Date.now();
   let isScanPending = false;
-  let scannedAt = 0;
+  let scannedAt = -Infinity;
 
   // One frame per reading: an endless frame loop would keep every idle app rendering.
   function countNextFrame(): void {
@@ -81,11 +81,11 @@ function exposeHeartbeat(bridge: BridgeWorld): void {
   }
 
   function scheduleScan(): void {
-    if (isScanPending || Date.now() - scannedAt < scanIntervalMs) return;
+    if (isScanPending || performance.now() - scannedAt < scanIntervalMs) return;
     isScanPending = true;
     const run = () => {
       isScanPending = false;
-      scannedAt = Date.now();
+      scannedAt = performance.now();
       hint = scan();
     };
     requestIdleCallback(run, { timeout: 300 });

@@ -15,8 +15,8 @@ export function keepThumbnail(manager: KivoAppViewManager, entry: AppViewEntry):
       dueAt = 0;
     },
     async onPainted(frame) {
-      if (Date.now() < dueAt) return;
-      dueAt = Date.now() + REFRESH_MS;
+      if (performance.now() < dueAt) return;
+      dueAt = performance.now() + REFRESH_MS;
       const { base64 } = await encodeScreenshot(manager.parentWcSafe, frame, format);
       // The app may have been deleted meanwhile.
       if (manager.isCurrent(entry))

@@ -15,7 +15,8 @@ export async function getCachedAppOwner(
   cacheFile: string,
 ): Promise<string | undefined> {
   const cached = readCache(cacheFile)[appId];
-  if (cached && Date.now() - cached.checkedAt < CACHE_MS) return cached.openId;
+  // An entry from a clock that was ahead counts as expired.
+  if (cached && Math.abs(Date.now() - cached.checkedAt) < CACHE_MS) return cached.openId;
   try {
     const { app } = await client.request<{
       app: { creator_id?: string; owner?: { owner_id?: string } };

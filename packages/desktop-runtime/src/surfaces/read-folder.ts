@@ -67,13 +67,13 @@ async function findPlaces(): Promise<FolderListing['places']> {
 
 const DRIVES_VALID_MS = 30_000;
 let drives: Promise<FolderListing['places']> | undefined;
-let drivesReadAt = 0;
+let drivesReadAt = -Infinity;
 
 /** Asking Windows takes a moment, so only the first dialog waits for it. */
 async function findDrives(): Promise<FolderListing['places']> {
   const known = drives;
-  if (Date.now() - drivesReadAt > DRIVES_VALID_MS) {
-    drivesReadAt = Date.now();
+  if (performance.now() - drivesReadAt > DRIVES_VALID_MS) {
+    drivesReadAt = performance.now();
     drives = readDrives();
   }
   return (await (known ?? drives)) ?? [];
