@@ -77,6 +77,11 @@ test('the rate limit counts calls in a sliding window', () => {
   expect(limiter.check('a')).toBe(false);
   vi.setSystemTime(61_001);
   expect(limiter.check('a')).toBe(true);
+  limiter.check('a');
+  expect(limiter.check('a')).toBe(false);
+  // The clock was set back.
+  vi.setSystemTime(2_000);
+  expect(limiter.check('a')).toBe(true);
 });
 
 test('a system message gets the tool text once', () => {

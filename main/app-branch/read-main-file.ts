@@ -148,7 +148,9 @@ export class ReadMainFileRateLimiter {
   }
 
   private recentCalls(appId: string): number[] {
-    const cutoff = Date.now() - this.windowMs;
-    return (this.callsByApp.get(appId) ?? []).filter((call) => call >= cutoff);
+    const now = Date.now();
+    // A call in the future was made before the clock was set back.
+    const isRecent = (call: number) => call <= now && now - call <= this.windowMs;
+    return (this.callsByApp.get(appId) ?? []).filter(isRecent);
   }
 }

@@ -17,7 +17,7 @@ export class EventClaims {
   /** Replaces the app's previous claim. */
   register(appId: string, claim: FeishuEventClaim): void {
     // Apps that want no limit may also pass null, which arrives as 0.
-    this.#byApp.set(appId, { ...claim, expiresAt: Date.now() + (claim.ttlMs || Infinity) });
+    this.#byApp.set(appId, { ...claim, expiresAt: performance.now() + (claim.ttlMs || Infinity) });
   }
 
   release(appId: string): void {
@@ -41,7 +41,7 @@ export class EventClaims {
 
   #dropDead(): void {
     for (const [appId, claim] of this.#byApp) {
-      if (Date.now() >= claim.expiresAt || !claim.isHeld()) this.#byApp.delete(appId);
+      if (performance.now() >= claim.expiresAt || !claim.isHeld()) this.#byApp.delete(appId);
     }
   }
 }

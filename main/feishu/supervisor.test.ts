@@ -232,7 +232,7 @@ test('a claim takes only its chats from the agent, and only until it expires', a
   claims.register('app.a', { ...claim, chatIds: ['oc_team'], suppress: true, ttlMs: 60_000 });
   await deliver({ chatId: 'oc_team', text: 'claimed' });
   await deliver({ text: 'elsewhere' });
-  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 61_000);
+  const now = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 61_000);
   expect(claims.has('app.a')).toBe(false);
   now.mockRestore();
   await deliver({ chatId: 'oc_team', text: 'free' });

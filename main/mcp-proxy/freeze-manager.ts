@@ -55,7 +55,7 @@ export class FreezeManager {
   ensureAwake(server: FreezableServer): void {
     const record = this.#managed.get(server);
     if (!record) return;
-    record.lastActivity = Date.now();
+    record.lastActivity = performance.now();
     if (record.state === 'running') return;
     server.signal('SIGCONT');
     this.#setState(server, 'running');
@@ -64,7 +64,8 @@ export class FreezeManager {
   #tick(): void {
     const { idleMs, policy } = this.#config;
     for (const [server, { state, lastActivity }] of this.#managed) {
-      if (state !== 'running' || server.isBusy || Date.now() - lastActivity < idleMs) continue;
+      if (state !== 'running' || server.isBusy || performance.now() - lastActivity < idleMs)
+        continue;
       if (policy === 'suspend') this.#freeze(server);
       else this.#endIdle(server);
     }
@@ -86,7 +87,7 @@ export class FreezeManager {
   }
 
   #setState(server: FreezableServer, state: ManagedState): void {
-    this.#managed.set(server, { state, lastActivity: Date.now() });
+    this.#managed.set(server, { state, lastActivity: performance.now() });
     this.#onState(server.appId, state);
   }
 }

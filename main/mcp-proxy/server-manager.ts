@@ -250,7 +250,7 @@ export class McpServerManager {
         last_stderr: stderr,
       });
     }
-    const crashTimes = [...this.#recentCrashes(appId), Date.now()];
+    const crashTimes = [...this.#recentCrashes(appId), performance.now()];
     this.#crashTimes.set(appId, crashTimes);
     const { broker } = this.#config;
     if (crashTimes.length >= crashLimit.count) broker.markDead(appId, 'the server keeps crashing');
@@ -259,7 +259,7 @@ export class McpServerManager {
   }
 
   #recentCrashes(appId: string): number[] {
-    const since = Date.now() - crashLimit.windowMs;
+    const since = performance.now() - crashLimit.windowMs;
     return (this.#crashTimes.get(appId) ?? []).filter((time) => time > since);
   }
 }

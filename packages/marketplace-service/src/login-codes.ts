@@ -21,7 +21,7 @@ export class LoginCodes {
   /** Replaces the subject's earlier code. */
   issue(subject: string, digits = 6): string {
     for (const [key, { expiresAt }] of this.#issued) {
-      if (expiresAt <= Date.now()) this.#issued.delete(key);
+      if (expiresAt <= performance.now()) this.#issued.delete(key);
     }
     const { sends = 0, wrongGuesses = 0 } = this.#issued.get(subject) ?? {};
     const isExhausted = sends >= MAX_SENDS || wrongGuesses >= MAX_WRONG_GUESSES;
@@ -29,7 +29,7 @@ export class LoginCodes {
       throw new ApiError(429, 'E_RATE_LIMITED', 'Too many attempts. Try again in ten minutes.');
     }
     const code = String(randomInt(10 ** digits)).padStart(digits, '0');
-    const expiresAt = Date.now() + LIFETIME_MS;
+    const expiresAt = performance.now() + LIFETIME_MS;
     this.#issued.set(subject, { code, expiresAt, sends: sends + 1, wrongGuesses });
     return code;
   }
@@ -37,7 +37,7 @@ export class LoginCodes {
   /** A correct code stays valid until it is consumed: a new account is first asked for its name. */
   matches(subject: string, code: string): boolean {
     const issued = this.#issued.get(subject);
-    if (!issued?.code || issued.expiresAt <= Date.now()) return false;
+    if (!issued?.code || issued.expiresAt <= performance.now()) return false;
     if (issued.code === code) return true;
     if (++issued.wrongGuesses >= MAX_WRONG_GUESSES) issued.code = undefined;
     return false;

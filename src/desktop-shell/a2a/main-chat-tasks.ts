@@ -74,9 +74,10 @@ export class MainChatTasks {
 
   async #ask(envelope: A2AMessageEnvelope, signal: AbortSignal): Promise<boolean> {
     const { appId = '' } = envelope.from;
-    if (Date.now() < (this.#declinedUntil.get(appId) ?? 0)) return false;
+    if (performance.now() < (this.#declinedUntil.get(appId) ?? 0)) return false;
     const answer = await askToRunTask(envelope, signal);
-    if (answer === 'decline-all') this.#declinedUntil.set(appId, Date.now() + DECLINE_ALL_MS);
+    if (answer === 'decline-all')
+      this.#declinedUntil.set(appId, performance.now() + DECLINE_ALL_MS);
     return answer === 'run';
   }
 
