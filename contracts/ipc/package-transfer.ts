@@ -112,6 +112,12 @@ export interface PackageTransferCalls {
   ) =>
     | { ok: true; appId: string; registryRev?: number; manifestPreview: ManifestPreview }
     | ImportFailure;
+  /** Whether an app would get the data that another one left under its id when the user deleted it. */
+  'kivo:import:inherits-data': (app: {
+    appId: string;
+    manifest: Record<string, unknown>;
+    lineage: string | undefined;
+  }) => boolean;
   /** Unpacks into a new container, bypassing the install transaction and its hooks. */
   'kivo:import:v2:unpack': (
     bytes: Uint8Array,
@@ -140,6 +146,7 @@ export const packageTransferApi = {
   kivoImportV2PeekCapabilities: call('kivo:import:v2:peek-capabilities'),
   kivoImportV2Install: call('kivo:import:v2:install'),
   kivoImportV2Unpack: call('kivo:import:v2:unpack'),
+  kivoImportInheritsData: call('kivo:import:inherits-data'),
   kivoReadTree: call('kivo:read-tree'),
   installConsentReply: call('kivo:install:consent-reply'),
   onInstallConsentRequest: on('kivo:install:consent-request'),

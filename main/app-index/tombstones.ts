@@ -8,25 +8,34 @@ import { writeJsonStore } from './json-store.ts';
 
 const STORE_FILE = 'deleted-app-tombstones.json';
 
-interface DeletedAppTombstone {
+/** The app whose data are still stored under the id, for a reinstall. */
+export interface DataOwner {
+  lineage?: string | undefined;
+  /** In every language and in lower case. They count where a lineage is missing. */
+  names?: string[] | undefined;
+}
+
+interface DeletedAppTombstone extends DataOwner {
   deletedAt: string;
   source?: string;
-  /** Of the app whose data are still stored under the id, for a reinstall. */
-  lineage?: string;
 }
 
 export function getDeletedAppTombstone(appId: string): DeletedAppTombstone | null {
   return readStore().get(sanitizeAppId(appId)) ?? null;
 }
 
-/** Without a lineage, the one that is known from an earlier deletion stays. */
-export function markDeletedAppTombstone(appId: string, lineage?: string): void {
+/** What isn't known about the owner stays as it was at an earlier deletion. */
+export function markDeletedAppTombstone(appId: string, owner: DataOwner = {}): void {
   if (appId === '') return;
   const store = readStore();
   const id = sanitizeAppId(appId);
-  const owner = lineage ?? store.get(id)?.lineage;
-  const deletedAt = new Date().toISOString();
-  store.set(id, { deletedAt, source: 'user_action', ...(owner && { lineage: owner }) });
+  const known = store.get(id);
+  store.set(id, {
+    deletedAt: new Date().toISOString(),
+    source: 'user_action',
+    lineage: owner.lineage ?? known?.lineage,
+    names: owner.names ?? known?.names,
+  });
   writeStore(store);
 }
 
@@ -41,12 +50,13 @@ function readStore(): Map<string, DeletedAppTombstone> {
   const store = new Map<string, DeletedAppTombstone>();
   for (const [appId, stored] of Object.entries(isRecord(apps) ? apps : {})) {
     if (appId === '' || !isRecord(stored)) continue;
-    const { deletedAt, source, lineage } = stored;
+    const { deletedAt, source, lineage, names } = stored;
     if (!isText(deletedAt) || Number.isNaN(Date.parse(deletedAt))) continue;
     store.set(sanitizeAppId(appId), {
       deletedAt,
       ...(isText(source) && { source }),
       ...(isText(lineage) && { lineage }),
+      ...(Array.isArray(names) && { names: names.filter(isText) }),
     });
   }
   return store;

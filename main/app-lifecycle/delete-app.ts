@@ -8,8 +8,9 @@ import { getAppContainerDir, sanitizeAppId, setActiveAppMode } from '../app-home
 import { stopAppWork } from '../app-home/app-work.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { retryableMv } from '../app-home/win-ebusy-retry.ts';
+import type { DataOwner } from '../app-index/tombstones.ts';
 import { getUserDataDir } from '../core/paths.ts';
-import { readLineage } from '../install/package-record.ts';
+import { readDataOwner } from '../install/same-id.ts';
 import { appLifecyclePorts, type DeletionStep } from './ports.ts';
 
 /** Removes an app's copies and logs, but not the data that it saved. Throws if they stay. */
@@ -20,15 +21,15 @@ export async function deleteApp(appId: string): Promise<void> {
   await stopAppWork(id, 'delete');
   const isForgotten = await withContainerLock(id, async () => {
     await runSteps(appLifecyclePorts.beforeDelete, id);
-    const lineage = findLineage(getAppContainerDir(id));
+    const owner = findOwner(getAppContainerDir(id));
     await moveAway(getAppContainerDir(id), deletedDir);
     setActiveAppMode(id, 'branch');
-    if (await forget(id, lineage)) return true;
+    if (await forget(id, owner)) return true;
     // The user may be deleting apps because the disk is full, and then nothing else can be written.
     for (const name of await readdir(deletedDir).catch(() => [])) {
       await removeFolder(join(deletedDir, name));
     }
-    return forget(id, lineage);
+    return forget(id, owner);
   });
   if (isForgotten) await removeFolder(deletedDir);
 }
@@ -42,7 +43,7 @@ export async function removeDeletedApps(): Promise<void> {
     if (id) {
       await withContainerLock(id, async () => {
         const isReinstalled = existsSync(getAppContainerDir(id));
-        if (!isReinstalled) await forget(id, findLineage(join(deletedAppsDir(), name)));
+        if (!isReinstalled) await forget(id, findOwner(join(deletedAppsDir(), name)));
       });
     }
     await removeFolder(join(deletedAppsDir(), name));
@@ -60,12 +61,11 @@ async function moveAway(containerDir: string, deletedDir: string): Promise<void>
   }
 }
 
-function findLineage(containerDir: string): string | undefined {
-  return ['branch', 'main'].map((copy) => readLineage(join(containerDir, copy))).find(Boolean);
-}
+const findOwner = (containerDir: string): DataOwner =>
+  readDataOwner(['branch', 'main'].map((copy) => join(containerDir, copy)));
 
-function forget(appId: string, lineage: string | undefined): Promise<boolean> {
-  const markDeleted = () => appLifecyclePorts.markDeleted(appId, lineage);
+function forget(appId: string, owner: DataOwner): Promise<boolean> {
+  const markDeleted = () => appLifecyclePorts.markDeleted(appId, owner);
   const steps = [...appLifecyclePorts.afterDelete, { name: 'tombstone', run: markDeleted }];
   return runSteps(steps, appId);
 }

@@ -1,3 +1,4 @@
+import type { DataOwner } from '../app-index/tombstones.ts';
 import { definePorts } from '../core/ports.ts';
 
 /** What reloading and deleting an app need from the app view manager. */
@@ -25,7 +26,7 @@ export const appLifecyclePorts = definePorts<{
   /** Remove what other subsystems have stored about the app. */
   afterDelete: readonly DeletionStep[];
   /** Remembers who owns the data that stay for a reinstall. */
-  markDeleted(appId: string, lineage: string | undefined): void;
+  markDeleted(appId: string, owner: DataOwner): void;
 }>({
   findAppViews: () => undefined,
   takeDomainSeed: () => {},

@@ -1,11 +1,12 @@
 // Two people may give their apps the same id, so a package need not be a version of the app that has
 // it. Otherwise "Weather" would replace "My Diary" and read its data.
-import { readAppVersion } from '../../contracts/package/app-dir-reader.ts';
+import { readAppVersion, readKivoJson } from '../../contracts/package/app-dir-reader.ts';
+import { lineageOf } from '../../contracts/package/lineage.ts';
 import { coexistingId, comparableNames } from '../../contracts/publish/install-decision.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
-import { getDeletedAppTombstone } from '../app-index/tombstones.ts';
+import { type DataOwner, getDeletedAppTombstone } from '../app-index/tombstones.ts';
 import { readAnyManifest, readLineage } from './package-record.ts';
 
 type Manifest = Record<string, unknown>;
@@ -43,10 +44,24 @@ export function relateToInstalled({ appId, manifest, lineage }: Incoming): Relat
 }
 
 /** Whether the data stored under the id are those of another app, which the user has deleted. */
-export function wouldInheritData(appId: string, lineage: string | undefined): boolean {
-  const owner = getDeletedAppTombstone(appId)?.lineage;
-  return Boolean(owner && lineage && owner !== lineage) && !findInstalledApp(appId);
+export function wouldInheritData({ appId, manifest, lineage }: Incoming): boolean {
+  const owner = getDeletedAppTombstone(appId);
+  if (!owner || findInstalledApp(appId)) return false;
+  if (owner.lineage && lineage) return owner.lineage !== lineage;
+  const { names } = owner;
+  return names !== undefined && !namesIn(manifest).some((name) => names.includes(name));
 }
+
+/** Takes the folders of an app's copies. */
+export function readDataOwner(folders: readonly string[]): DataOwner {
+  const names = folders.flatMap((folder) => namesIn(readAnyManifest(folder) ?? {}));
+  return {
+    lineage: folders.map((folder) => readLineage(folder) ?? legacyLineageIn(folder)).find(Boolean),
+    names: names.length > 0 ? [...new Set(names)] : undefined,
+  };
+}
+
+const legacyLineageIn = (folder: string) => lineageOf({ meta: readKivoJson(folder)?.meta }).dna_id;
 
 /** The id under which a package is installed beside an unrelated app that has its id. */
 export function idBeside({ appId, manifest, lineage }: Incoming): string {

@@ -131,7 +131,7 @@ async function findNewIdentity(
     const name = pkg.name + (await inMainWindowLocale(decision.lineage_suffix));
     return { app_id: decision.new_app_id, name };
   }
-  if (mayCoexist && !isShippedPreset && wouldInheritData(pkg.app_id, pkg.lineage)) {
+  if (mayCoexist && !isShippedPreset && wouldInheritData(toIncoming(pkg))) {
     return { app_id: idBeside(toIncoming(pkg)) };
   }
   const app_id = asksWhetherSame ? await findIdBeside(pkg, hooks) : undefined;

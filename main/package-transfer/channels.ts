@@ -1,4 +1,5 @@
 import { appendCapabilityGrantAudit } from '../app-access/grant-audit.ts';
+import { wouldInheritData } from '../install/same-id.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
 import { answerConsent } from './consent.ts';
 import { describeExport, exportPackage } from './export-package.ts';
@@ -13,6 +14,7 @@ export function registerKivoIoIPC(): void {
   handleOrReject('kivo:import:v2:peek-capabilities', peekPackage);
   handleOrReject('kivo:import:v2:install', installPackage);
   handleOrReject('kivo:import:v2:unpack', unpackPackage);
+  handleOrReject('kivo:import:inherits-data', wouldInheritData);
   handleOrReject('kivo:read-tree', readTree);
   handleOrReject('kivo:install:consent-reply', answerConsent);
   handleOrReject('capability:audit:append', (context) => {

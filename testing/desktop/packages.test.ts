@@ -204,8 +204,22 @@ test('a file that cannot be installed says why, and a legacy bundle installs', a
   await shell.keyboard.press('Escape');
   expect(existsSync(containerOf('app.local.forged'))).toBe(false);
 
-  const manifest = { id: 'app.local.legacy', name: 'Legacy', version: '1.0.0' };
+  const id = 'app.local.legacy';
   const html = '<!doctype html><html><head></head><body><p>Old</p></body></html>';
-  await install(Buffer.from(JSON.stringify({ manifest, html })));
-  await expect.poll(() => readFiles(containerOf(manifest.id))['branch/index.html']).toBe(html);
+  const installBundle = (name: string) =>
+    install(Buffer.from(JSON.stringify({ manifest: { id, name, version: '1.0.0' }, html })));
+  const pageIn = (folder: string) => readFiles(containerOf(folder))['branch/index.html'];
+  await installBundle('Legacy');
+  await expect.poll(() => pageIn(id)).toBe(html);
+
+  // Its data wait for its reinstall, so another app can't have the id.
+  await shell.locator(`[data-app="${id}"]`).click({ button: 'right' });
+  await shell.getByRole('menuitem', { name: 'Delete' }).click();
+  await shell.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await expect.poll(() => existsSync(containerOf(id))).toBe(false);
+  await installBundle('Stranger');
+  await shell.locator('[data-app]').filter({ hasText: 'Stranger' }).waitFor();
+  expect(existsSync(containerOf(id))).toBe(false);
+  await installBundle('Legacy');
+  await expect.poll(() => pageIn(id)).toBe(html);
 });

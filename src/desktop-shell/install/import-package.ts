@@ -10,6 +10,7 @@ import { requestInstall } from '../../bridge/request-install.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import {
   appNameOf,
+  dnaIdOf,
   type KivoAppEntry,
   type KivoAppPackage,
   toEngineLocale,
@@ -20,7 +21,7 @@ import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
 import { t } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { showInstallDialog } from './install-dialogs.ts';
-import { resolveLegacyId } from './legacy-identity.ts';
+import { idBeside, resolveLegacyId } from './legacy-identity.ts';
 import { recordApprovals, reviewPackage } from './review-package.ts';
 
 /** A result without `error` that is not `ok` means that the user declined. */
@@ -112,8 +113,16 @@ async function importLegacyBundle(bytes: Uint8Array): Promise<string | undefined
   }
   if (!isLegacyBundle(content)) throw new Error(t('install.notAPackage'));
   const { getApp } = useAppStore.getState();
-  const { id, sharesIdWith } = resolveLegacyId({ package: content }, getApp);
-  const bundle = { ...content, manifest: { ...content.manifest, id } };
+  const { id: wantedId, sharesIdWith } = resolveLegacyId({ package: content }, getApp);
+  const { manifest } = content;
+  const lineage = dnaIdOf({ package: content });
+  const inheritsData = await desktopAPI()?.kivoImportInheritsData?.({
+    appId: wantedId,
+    manifest,
+    lineage,
+  });
+  const id = inheritsData ? idBeside({ package: content }, wantedId) : wantedId;
+  const bundle = { ...content, manifest: { ...manifest, id } };
   const peek = {
     ...(await peekLegacyBundle(bundle, bytes.length)),
     ...(sharesIdWith && { sharesId: { name: nameOf(sharesIdWith), isUnclear: false } }),

@@ -24,8 +24,13 @@ export function resolveLegacyId(
   const id = known ? manifest.id : toFolderSafeAppId(manifest.id);
   const installed = known ?? findApp(id);
   if (!reservedIds.includes(id) && (!installed || isSameApp(incoming, installed))) return { id };
-  const lineage = dnaIdOf(incoming) ?? String(comparableNames(manifest.name)[0]);
-  return { id: coexistingId({ id, lineage }), ...(installed && { sharesIdWith: installed }) };
+  return { id: idBeside(incoming, id), ...(installed && { sharesIdWith: installed }) };
+}
+
+/** The id for a package that cannot have this one. */
+export function idBeside(incoming: Pick<KivoAppEntry, 'package'>, id: string): string {
+  const { name } = incoming.package.manifest;
+  return coexistingId({ id, lineage: dnaIdOf(incoming) ?? String(comparableNames(name)[0]) });
 }
 
 /** Without a lineage on both sides, the names decide. */
