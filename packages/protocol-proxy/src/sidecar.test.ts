@@ -11,7 +11,11 @@ const question = {
   messages: [{ role: 'user' as const, content: 'Hi' }],
 };
 
-async function open(defaultTarget: ConcreteProtocol, turns: ModelTurn[]) {
+async function open(
+  defaultTarget: ConcreteProtocol,
+  turns: ModelTurn[],
+  modelOverride = 'real-model',
+) {
   const upstream = await startModelServer({ turns, apiKey });
   const refusals: Refusal[] = [];
   const sidecar = await startSidecar({
@@ -20,7 +24,7 @@ async function open(defaultTarget: ConcreteProtocol, turns: ModelTurn[]) {
     upstreamBaseUrl: upstream.url,
     upstreamApiKey: apiKey,
     defaultTarget,
-    modelOverride: 'real-model',
+    modelOverride,
     maxOutputTokens: 4000,
     onRefusal: (refusal) => refusals.push(refusal),
   });
@@ -118,6 +122,19 @@ test.each(concreteProtocols)(
   },
 );
 
+test('DeepSeek gets the reasoning field of a tool call whose reasoning the agent has dropped', async () => {
+  const { client, upstream } = await open('openai-chat', [{ text: 'Sunny' }], 'deepseek-v4-pro');
+  const call = { type: 'tool_use' as const, id: 'a', name: 'weather', input: {} };
+  const result = { type: 'tool_result' as const, tool_use_id: 'a', content: '20 °C' };
+  const messages: Anthropic.MessageParam[] = [
+    ...question.messages,
+    { role: 'assistant', content: [call] },
+    { role: 'user', content: [result] },
+  ];
+  await client.messages.create({ ...question, messages });
+  expect(upstream.requests[0]?.body.messages).toMatchObject([{}, { reasoning_content: '' }, {}]);
+});
+
 test('a request for too long an answer is repeated with the limit that the upstream names', async () => {
   const error = 'max_tokens is too large: 4000. This model supports at most 2048 completion tokens';
   const { client, upstream } = await open('openai-chat', [{ status: 400, error }, { text: 'Hi' }]);
@@ -161,7 +178,9 @@ test('interleaved tool calls become whole blocks, and a refusal is reported', as
     choices: [{ delta, finish_reason }],
   });
   const piece = (index: number, json: string, id?: string) =>
-    chunk({ tool_calls: [{ index, id, function: { name: id && 'f', arguments: json } }] });
+    chunk({
+      tool_calls: [{ index, id, function: { name: id === undefined ? id : 'f', arguments: json } }],
+    });
   const { client, refusals } = await open('openai-chat', [
     {
       events: [
@@ -172,6 +191,8 @@ test('interleaved tool calls become whole blocks, and a refusal is reported', as
         '[DONE]',
       ],
     },
+    // A server that numbers and names none of its calls sends each of them whole.
+    { events: [piece(0, '{"a":1}', ''), piece(0, '{"b":2}', ''), '[DONE]'] },
     { events: [chunk({ refusal: 'No.' }, 'stop')] },
   ]);
   const { content } = await client.messages.stream(question).finalMessage();
@@ -179,6 +200,8 @@ test('interleaved tool calls become whole blocks, and a refusal is reported', as
     { id: 'x', input: { a: 1 } },
     { id: 'y', input: { b: 2 } },
   ]);
+  const unnamed = await client.messages.stream(question).finalMessage();
+  expect(unnamed.content).toMatchObject([{ input: { a: 1 } }, { input: { b: 2 } }]);
   const { id, stop_reason } = await client.messages.create(question);
   expect(refusals).toEqual([{ reqId: id, model: 'real-model', stopReason: stop_reason }]);
 });

@@ -43,11 +43,13 @@ function requestOf(request: MessagesRequest, url: URL): object {
   const { model, max_tokens, temperature, top_p, stop_sequences } = request;
   const system = systemTextOf(request);
   const functions = functionsOf(request);
+  // Its thinking mode demands the field of every tool call, and an agent may drop the reasoning.
+  const needsReasoning = /deepseek/i.test(model);
   return {
     model,
     messages: [
       ...(system ? [{ role: 'system', content: system }] : []),
-      ...request.messages.flatMap(chatMessagesOf),
+      ...request.messages.flatMap((message) => chatMessagesOf(message, needsReasoning)),
     ],
     // The models that need the newer limit also reject the sampling settings.
     ...(needsCompletionTokens(model, url.hostname)
@@ -62,13 +64,17 @@ function requestOf(request: MessagesRequest, url: URL): object {
   };
 }
 
-function chatMessagesOf(message: MessagesRequest['messages'][number]): object[] {
+function chatMessagesOf(
+  message: MessagesRequest['messages'][number],
+  needsReasoning: boolean,
+): object[] {
   const sorted = sortMessage(message);
   const { results, parts, thinking, calls } = sorted;
   if (message.role === 'assistant') {
     const tool_calls = calls.map(({ id, ...call }) => ({ id, type: 'function', function: call }));
     // Models that reason reject a tool call that comes back without its reasoning.
-    const callFields = { tool_calls, ...(thinking && { reasoning_content: thinking }) };
+    const hasReasoning = thinking !== '' || needsReasoning;
+    const callFields = { tool_calls, ...(hasReasoning && { reasoning_content: thinking }) };
     return [{ role: 'assistant', content: textOf(sorted), ...(calls.length > 0 && callFields) }];
   }
   // Text-only servers reject a list of parts.
@@ -86,7 +92,7 @@ function chatMessagesOf(message: MessagesRequest['messages'][number]): object[] 
 }
 
 function readerFor(answer: Answer) {
-  const calls = new Map<number, { id: string; name: string }>();
+  const calls = new Map<number, { id: string; name: string; input: string }>();
   let hasRefused = false;
   const finish = (reason: string) => {
     answer.stopReason = hasRefused ? 'refusal' : (stopReasons[reason] ?? 'end_turn');
@@ -104,13 +110,16 @@ function readerFor(answer: Answer) {
     answer.write({ type: 'thinking', text: delta?.reasoning_content || delta?.reasoning || '' });
     answer.write({ type: 'text', text: delta?.content || delta?.refusal || '' });
     for (const { index = 0, id, function: fragment } of delta?.tool_calls ?? []) {
+      const { name = '', arguments: text = '' } = fragment ?? {};
       let call = calls.get(index);
-      // Some servers give every call the index 0, and some give no id.
-      if (!call || (id && fragment?.name && id !== call.id)) {
-        call = { id: id || `call_${randomUUID().slice(0, 23)}`, name: fragment?.name ?? '' };
+      // Some servers give every call the index 0, some give no id, and some do both.
+      const isNext = call && name && (id ? id !== call.id : text !== '' && isWhole(call.input));
+      if (!call || isNext) {
+        call = { id: id || `call_${randomUUID().slice(0, 23)}`, name, input: '' };
         calls.set(index, call);
       }
-      answer.write({ type: 'tool-input', ...call, text: fragment?.arguments ?? '' });
+      call.input += text;
+      answer.write({ type: 'tool-input', id: call.id, name: call.name, text });
     }
     if (finish_reason) finish(finish_reason);
     if (!usage) return;
@@ -120,4 +129,13 @@ function readerFor(answer: Answer) {
       output: usage.completion_tokens ?? 0,
     };
   };
+}
+
+function isWhole(json: string): boolean {
+  try {
+    JSON.parse(json);
+    return true;
+  } catch {
+    return false;
+  }
 }
