@@ -24,6 +24,10 @@ export const branchTexts = defineTexts({
     en: 'You see the app without its latest change. Open the editor to try the change, and merge it if you like it.',
     zh: '现在显示的应用还不包含最新的改动。打开修改面板可以试用，满意就合并。',
   },
+  changeShownHint: {
+    en: 'You see the app with its latest change, which has not been merged. Open the editor to merge it or to discard it.',
+    zh: '现在显示的应用已包含最新的改动，但还没有合并。打开修改面板可以合并或废弃。',
+  },
   nothingToPublish: { en: 'No changes since last publish', zh: '无改动，无需重复发布' },
   firstMerge: { en: 'Publish current branch as Main', zh: '发布当前分支为主应用' },
   identical: { en: 'Main and branch are identical', zh: '主应用和分支应用没有差异' },

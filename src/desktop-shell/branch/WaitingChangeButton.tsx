@@ -1,32 +1,45 @@
 import { Button } from '@kivostrell/ui';
 import { GitMerge } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import type { AppMode } from '../../../contracts/ipc/branch.ts';
 import { desktopAPI } from '../../desktop-api.ts';
-import { APP_CONTENT_UPDATED_EVENT, onAppEvent } from '../../store/apps/app-events.ts';
+import {
+  APP_BRANCH_SWITCHED_EVENT,
+  APP_CONTENT_UPDATED_EVENT,
+  onAppEvent,
+} from '../../store/apps/app-events.ts';
 import { useT } from '../../store/translate.ts';
 
-/** Without its editor an app shows its stable copy, in which a fix may still be missing. */
+/**
+ * Outside its editor an app shows its stable copy, in which a fix may still be missing. After a start,
+ * or a change by the main chat, it shows the branch copy.
+ */
 export function WaitingChangeButton({ appId, onClick }: { appId: string; onClick(): void }) {
   const t = useT();
-  const [isWaiting, setIsWaiting] = useState(false);
+  const [shown, setShown] = useState<AppMode>();
   useEffect(() => {
     let isWanted = true;
     const read = async () => {
       const copies = await desktopAPI()
         ?.appBranch?.getMode?.(appId)
         .catch(() => null);
-      if (isWanted) setIsWaiting(Boolean(copies?.hasMain && copies.hasBranchChanges));
+      const isWaiting = copies?.hasMain && copies.hasBranchChanges;
+      if (isWanted) setShown(isWaiting ? copies.mode : undefined);
     };
     void read();
-    const stop = onAppEvent(APP_CONTENT_UPDATED_EVENT, appId, read);
+    const stops = [
+      onAppEvent(APP_CONTENT_UPDATED_EVENT, appId, read),
+      onAppEvent(APP_BRANCH_SWITCHED_EVENT, appId, read),
+    ];
     return () => {
       isWanted = false;
-      stop();
+      for (const stop of stops) stop();
     };
   }, [appId]);
-  if (!isWaiting) return null;
+  if (!shown) return null;
+  const hint = t(shown === 'main' ? 'branch.changeWaitingHint' : 'branch.changeShownHint');
   return (
-    <Button size="sm" icon={GitMerge} title={t('branch.changeWaitingHint')} onClick={onClick}>
+    <Button size="sm" icon={GitMerge} title={hint} onClick={onClick}>
       {t('branch.changeWaiting')}
     </Button>
   );

@@ -71,7 +71,11 @@ export class BranchSession {
       if (update.installMode !== 'branch' || update.activeMode !== 'main') return this.refresh();
       // The install has left the view alone, but in the editor the user waits for the change.
       this.#prefersBranch = true;
-      return this.#run('switch', () => this.#switchMode('branch'));
+      return this.#run('switch', async () => {
+        await this.#switchMode('branch');
+        // The change may concern the name and the icon.
+        await useAppStore.getState().refreshAppFromDisk(this.#appId);
+      });
     });
     return () => {
       this.#prefersBranch = false;
