@@ -58,6 +58,8 @@ function appCard(app, release, finish) {
       family_id: release?.family_id,
       variant_id: release?.variant_id,
     });
+    // The app was deleted while this page was open.
+    if (reply.error === 'manifest.json not found') reply.error = t('notOnThisComputer');
     if (!reply.ok && reply.error !== 'cancelled' && !status.element.isConnected) {
       outcome = [t('failed', `${app.name}: ${reply.error}`), 'error'];
     }
