@@ -1,3 +1,5 @@
+import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
+import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { t } from '../store/translate.ts';
 import { engineMarker } from './markers.ts';
 
@@ -25,6 +27,18 @@ function buildKivoAgentErrorPayload(event: Partial<KivoAgentErrorPayload>): Kivo
 
 export const errorMarker = (event: Partial<KivoAgentErrorPayload>) =>
   engineMarker('ERROR', buildKivoAgentErrorPayload(event));
+
+/** Says why the engine could not be started. */
+export function startFailureMarker(appId: string): string {
+  const { errorMessage, engineUiState } = useKivoAgentBridge.getState();
+  const isKeyMissing = ['no-config', 'no-apikey', 'auth-failed'].includes(engineUiState);
+  return errorMarker({
+    error: errorMessage || (isKeyMissing ? 'API key not configured' : 'Engine failed to start'),
+    code: isKeyMissing ? 'authentication_error' : undefined,
+    recoverable: false,
+    appId: appId || MAIN_CHAT_APP_ID,
+  });
+}
 
 function isProviderBlockedAuthError({ code, error = '' }: Partial<KivoAgentErrorPayload>) {
   return code === 'authentication_error' && /\b403\b|blocked|forbidden/i.test(error);

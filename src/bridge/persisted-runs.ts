@@ -43,6 +43,11 @@ export function readPersistedRuns(): PersistedRuns | undefined {
   }
 }
 
+export function withoutMessage(run: PendingRun): PendingRun {
+  const { runId, appId, op, agentId, source, isAnswer } = run;
+  return { runId, appId, op, agentId, source, ...(isAnswer && { isAnswer }), message: '' };
+}
+
 /** The agent is told of the missing images, or it would answer as if there had been none. */
 function withTextOnly(run: PendingRun): PendingRun {
   if (typeof run.message === 'string') return run;

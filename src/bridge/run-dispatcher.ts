@@ -1,5 +1,4 @@
-// Turns messages into engine runs: one run at a time, with a queue for the rest.
-import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
+// Turns messages into engine runs, one at a time: decides which is next, and follows it to its end.
 import { messageOf } from '../../contracts/message-of.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { ensureEngine, isEngineReady, startEngine } from '../model-config/engine-start.ts';
@@ -10,13 +9,13 @@ import { readLastAnswer } from '../store/sessions/session-store.ts';
 import { t } from '../store/translate.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import { abandonRepair, cancelRepairs, isDeliveryRepair } from './app-ready.ts';
-import { resolveMessageBucket } from './buckets.ts';
 import { failBuild } from './build-end.ts';
 import { BuildTracking, dropBuildSession, openBuildSession } from './delivery/build-tracking.ts';
-import { errorMarker } from './error-payload.ts';
+import { requestAbort, requestRun } from './engine-runs.ts';
+import { errorMarker, startFailureMarker } from './error-payload.ts';
 import { FeedbackQueue } from './feedback-queue.ts';
 import { MarkerReader } from './marker-reader.ts';
-import type { PersistedRuns } from './persisted-runs.ts';
+import { type PersistedRuns, withoutMessage } from './persisted-runs.ts';
 import { takeQuestionOf } from './questions.ts';
 import { renderFinalText } from './render-event.ts';
 import { offerResume } from './resume-offer.ts';
@@ -25,10 +24,11 @@ import { CHAT_RUN_STALL_MS, RunTimers } from './run-timers.ts';
 import {
   type CurrentRun,
   isBuildRun,
-  newRunId,
   type PendingRun,
   type RunRequest,
+  toPendingRun,
 } from './run-types.ts';
+import { WaitingRuns } from './waiting-runs.ts';
 
 const { setState: set, getState: get } = useKivoAgentBridge;
 const chat = () => useChatStore.getState();
@@ -40,8 +40,8 @@ export class RunDispatcher {
     },
     onDrainFailed: () => this.startNext(),
   });
+  readonly waiting = new WaitingRuns();
   private run: CurrentRun | null = null;
-  private queue: PendingRun[] = [];
   private pausedAppId = '';
   /** The user's messages that wait for their images or for the engine, before they become runs. */
   readonly unsentIds = new Set<string>();
@@ -64,7 +64,7 @@ export class RunDispatcher {
       return { queued: false, isRefused: true };
     }
     if (!(await ensureEngine())) {
-      addNotice(agentId, startErrorMarker(appId));
+      addNotice(agentId, startFailureMarker(appId));
       return { queued: false, isRefused: true };
     }
     if (this.isPaused(appId) && !request.allowWhilePaused) {
@@ -76,10 +76,7 @@ export class RunDispatcher {
     const run = toPendingRun(request);
     if (request.messageId) this.unsentIds.delete(request.messageId);
     if (get().sending) {
-      this.queue.push(run);
-      if (run.source === 'chat') {
-        addNotice(run.agentId, t('bridge.messageQueued'), queueNoticeId(run));
-      }
+      this.waiting.add(run);
       return { queued: true };
     }
     this.start(run);
@@ -96,8 +93,7 @@ export class RunDispatcher {
   /** Stops the current run and drops everything that is queued. */
   abort(): void {
     requestAbort();
-    this.queue.forEach(removeQueueNotice);
-    this.queue = [];
+    this.waiting.drop();
     this.feedback.clear();
     cancelRepairs();
     this.abandonCurrent();
@@ -105,17 +101,6 @@ export class RunDispatcher {
     set({ resumableAppId: null, pausedForUser: false, pendingInputRequest: null });
     dropBuildSession();
     useUIStore.getState().clearActiveGate();
-  }
-
-  /** Whether messages of this chat wait for the end of another chat's run. */
-  isWaiting(agentId: string): boolean {
-    return this.queue.some((run) => run.agentId === agentId);
-  }
-
-  dropWaiting(agentId: string): void {
-    const dropped = this.queue.filter((run) => run.agentId === agentId);
-    this.queue = this.queue.filter((run) => run.agentId !== agentId);
-    dropped.forEach(removeQueueNotice);
   }
 
   /** Ends the current run and starts a repair or else a queued run. True when one follows. */
@@ -127,7 +112,7 @@ export class RunDispatcher {
   /** Also asks whether to resume the run, unless another one follows. */
   finishInterrupted({ appId, agentId, source }: CurrentRun): void {
     // The next message takes the place of the question, and discards what the run had changed.
-    if (source === 'chat' && this.queue.length > 0) addNotice(agentId, t('bridge.runUndone'));
+    if (source === 'chat' && !this.waiting.isEmpty) addNotice(agentId, t('bridge.runUndone'));
     // Saved in one step with the end of the run: a program that quits may close the page right after.
     set({ resumableAppId: appId });
     if (!this.finish()) offerResume(appId, agentId);
@@ -163,12 +148,12 @@ export class RunDispatcher {
   }
 
   snapshot(): PersistedRuns {
-    const { run, queue, pausedAppId } = this;
+    const { run, waiting, pausedAppId } = this;
     return {
       run: run && withoutMessage(run),
       renderedSeq: run ? Math.max(run.lastSeq, run.renderedSeq) : 0,
       turn: chat().getTurn(run?.agentId ?? ''),
-      queue,
+      queue: waiting.all,
       unsentIds: [...this.unsentIds],
       pausedAppId,
       state: pickConversationState(get()),
@@ -180,13 +165,13 @@ export class RunDispatcher {
     const { state } = persisted;
     markAsUnsent(persisted.unsentIds);
     this.pausedAppId = persisted.pausedAppId;
-    this.queue = [...persisted.queue, ...this.queue];
+    this.waiting.restore(persisted.queue);
     const run = persisted.run && !this.run && this.track(persisted.run, persisted.renderedSeq);
     set(state);
     if (run) {
       chat().resumeTurn(run.agentId, persisted.turn);
       await this.rejoin(run);
-    } else if (state.resumableAppId && this.queue.length === 0) {
+    } else if (state.resumableAppId && this.waiting.isEmpty) {
       offerResume(state.resumableAppId);
     } else {
       this.startNext();
@@ -206,7 +191,6 @@ export class RunDispatcher {
     useUIStore.getState().clearActiveGate();
     // The next message closes an open question, even if it was queued before the question came.
     takeQuestionOf(agentId);
-    removeQueueNotice(pending);
     const run = this.track(pending);
     chat().markNewTurn(agentId);
     chat().save();
@@ -218,10 +202,10 @@ export class RunDispatcher {
   }
 
   private startNext(delayMs = 0): boolean {
-    if (this.queue.length === 0) return false;
+    if (this.waiting.isEmpty) return false;
     const start = async () => {
       const canRun = isEngineReady() || (await ensureEngine());
-      const next = get().sending ? undefined : this.queue.shift();
+      const next = get().sending ? undefined : this.waiting.take();
       if (next && canRun) this.start(next);
       else if (next) this.refuse(next);
     };
@@ -232,8 +216,7 @@ export class RunDispatcher {
 
   /** For a queued run that finds no model, for example after a logout. */
   private refuse(run: PendingRun): void {
-    removeQueueNotice(run);
-    addNotice(run.agentId, startErrorMarker(run.appId));
+    addNotice(run.agentId, startFailureMarker(run.appId));
     if (isDeliveryRepair(run)) abandonRepair(run.appId);
     this.startNext();
   }
@@ -352,8 +335,8 @@ export class RunDispatcher {
 /** Errors cross the process border as text, with their code in front. */
 const hasCode = (error: unknown, code: string) => messageOf(error).startsWith(`${code}:`);
 
-function addNotice(agentId: string | undefined, content: string, id?: string): void {
-  if (agentId) chat().addMessage(agentId, { role: 'assistant', content, ...(id && { id }) });
+function addNotice(agentId: string | undefined, content: string): void {
+  if (agentId) chat().addMessage(agentId, { role: 'assistant', content });
 }
 
 /** They go with the next message, or when the user sends them again. */
@@ -363,80 +346,4 @@ function markAsUnsent(ids: readonly string[] = []): void {
     .getMessages(MAIN_CHAT_BUCKET)
     .map((one) => (ids.includes(one.id) ? { ...one, awaitsModel: true as const } : one));
   chat().setMessages(MAIN_CHAT_BUCKET, messages);
-}
-
-const queueNoticeId = ({ runId }: PendingRun) => `queued-${runId}`;
-
-function removeQueueNotice(run: PendingRun): void {
-  const messages = chat().getMessages(run.agentId);
-  const others = messages.filter(({ id }) => id !== queueNoticeId(run));
-  if (others.length < messages.length) chat().setMessages(run.agentId, others);
-}
-
-function toPendingRun({
-  message,
-  appId,
-  op,
-  agentId,
-  source,
-  runContext,
-  isAnswer,
-  isResume,
-}: RunRequest): PendingRun {
-  return {
-    runId: newRunId(),
-    message,
-    appId,
-    op: op ?? 'chat',
-    agentId: agentId ?? resolveMessageBucket({ appId, provider: MAIN_CHAT_BUCKET }),
-    source: source ?? 'system',
-    ...(isAnswer && { isAnswer }),
-    ...(isResume && { isResume }),
-    ...(runContext !== undefined && { runContext }),
-  };
-}
-
-function withoutMessage(run: PendingRun): PendingRun {
-  const { runId, appId, op, agentId, source, isAnswer } = run;
-  return { runId, appId, op, agentId, source, ...(isAnswer && { isAnswer }), message: '' };
-}
-
-function requestRun(run: PendingRun) {
-  const { runId, message, appId, op, agentId, source, runContext, isResume } = run;
-  desktopAPI()
-    ?.trackEvent?.('agent_run', {
-      appId: appId.slice(0, 64),
-      op: op.slice(0, 32),
-      agentId: agentId.slice(0, 64),
-    })
-    .catch(() => {});
-  return desktopAPI()?.kivoagentRun?.({
-    message,
-    appId,
-    op,
-    ...(isResume && { kind: 'resume' }),
-    ...(isDeliveryRepair(run) && { kind: 'repair' }),
-    ...(source === 'feedback' && { isUnattended: true }),
-    routeAgentId: agentId,
-    runId,
-    locale: useUIStore.getState().locale,
-    ...(runContext !== undefined && { runContext }),
-  });
-}
-
-function requestAbort(): void {
-  desktopAPI()
-    ?.kivoagentAbort?.()
-    .catch(() => {});
-}
-
-function startErrorMarker(appId: string): string {
-  const { errorMessage, engineUiState } = get();
-  const isKeyMissing = ['no-config', 'no-apikey', 'auth-failed'].includes(engineUiState);
-  return errorMarker({
-    error: errorMessage || (isKeyMissing ? 'API key not configured' : 'Engine failed to start'),
-    code: isKeyMissing ? 'authentication_error' : undefined,
-    recoverable: false,
-    appId: appId || MAIN_CHAT_APP_ID,
-  });
 }

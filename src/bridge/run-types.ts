@@ -1,4 +1,6 @@
 import type { DesktopLLMContentBlock, KivoAgentOp } from '../../contracts/engine/vocabulary.ts';
+import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
+import { resolveMessageBucket } from './buckets.ts';
 import type { BuildTracking } from './delivery/build-tracking.ts';
 import type { MarkerReader } from './marker-reader.ts';
 import type { RunTimers } from './run-timers.ts';
@@ -57,5 +59,28 @@ export const isBuildRun = ({ op }: Pick<PendingRun, 'op'>) => op === 'create' ||
 export const isFromUser = ({ source, isAnswer }: Pick<PendingRun, 'source' | 'isAnswer'>) =>
   source === 'chat' || isAnswer === true;
 
-export const newRunId = () =>
+export function toPendingRun({
+  message,
+  appId,
+  op,
+  agentId,
+  source,
+  runContext,
+  isAnswer,
+  isResume,
+}: RunRequest): PendingRun {
+  return {
+    runId: newRunId(),
+    message,
+    appId,
+    op: op ?? 'chat',
+    agentId: agentId ?? resolveMessageBucket({ appId, provider: MAIN_CHAT_BUCKET }),
+    source: source ?? 'system',
+    ...(isAnswer && { isAnswer }),
+    ...(isResume && { isResume }),
+    ...(runContext !== undefined && { runContext }),
+  };
+}
+
+const newRunId = () =>
   `${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;

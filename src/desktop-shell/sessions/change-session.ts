@@ -21,7 +21,7 @@ export const useLeaveConfirmation = create<LeaveConfirmation>(() => ({ answer: n
 /** False when the user chooses to let the agent keep working. */
 export async function mayLeaveSession(): Promise<boolean> {
   // A message that waits would be sent to the next conversation.
-  if (!isMainChatAnswering() && !runs.isWaiting(MAIN_CHAT_BUCKET)) return true;
+  if (!isMainChatAnswering() && !runs.waiting.has(MAIN_CHAT_BUCKET)) return true;
   useLeaveConfirmation.getState().answer?.(false);
   const mayLeave = await new Promise<boolean>((answer) =>
     useLeaveConfirmation.setState({ answer }),
@@ -34,7 +34,7 @@ export async function mayLeaveSession(): Promise<boolean> {
 /** Another chat's run goes on. */
 function stopMainChat(): void {
   if (isMainChatAnswering()) sendAbort();
-  else runs.dropWaiting(MAIN_CHAT_BUCKET);
+  else runs.waiting.drop(MAIN_CHAT_BUCKET);
 }
 
 /** The new session's id, or null when it could not be created. */
