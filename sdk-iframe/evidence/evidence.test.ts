@@ -33,7 +33,7 @@ test('only what an app declares in its structure satisfies its plan', () => {
   const required = { required: true };
   const capabilityPlan = {
     manifestCapabilities: ['host.network.fetch'],
-    dependencies: ['ffmpeg.wasm', 'lodash'],
+    dependencies: ['ffmpeg.wasm', 'lodash', 'chart.js'],
     sharedLibs: ['d3'],
     ...{ python: required, daemon: required, hostProcess: required },
   };
@@ -48,7 +48,7 @@ test('only what an app declares in its structure satisfies its plan', () => {
     'kivo.json': {
       manifest: {
         permissions: { network: ['example.com'] },
-        shared_libs: [{ name: 'd3' }],
+        shared_libs: [{ name: 'd3' }, 'chart.js'],
         binaries: [{ name: 'git' }],
         process_lifecycle: { daemon: { command: 'python3.11' } },
       },
@@ -60,7 +60,7 @@ test('only what an app declares in its structure satisfies its plan', () => {
   const runtimeEvidence = { gates: { runtime_probe: 'passed' }, sandboxEvidence: {} };
   expect(validateCapabilityPlan({ plan, installedDir: declaring, runtimeEvidence })).toMatchObject({
     ok: true,
-    checks: { length: 11 },
+    checks: { length: 12 },
   });
 
   const mentioning = fill({
@@ -73,7 +73,7 @@ test('only what an app declares in its structure satisfies its plan', () => {
   });
   expect(validateCapabilityPlan({ plan, installedDir: mentioning })).toMatchObject({
     ok: false,
-    blockers: { length: 11 },
+    blockers: { length: 12 },
   });
 
   const serving = fill({

@@ -24,8 +24,13 @@ export function loadInstalledStructure(folder: string): InstalledStructure {
     .map((file) => (isRecord(file.manifest) ? file.manifest : file));
   const documents = [...manifests, read('handlers.json')];
   const packageJson = read('package.json');
+  const sharedLibs = documents.flatMap((document) =>
+    namesOf(document.shared_libs || document.sharedLibs, 'name', 'id'),
+  );
   const dependencies = new Set([
     ...collectDependencyEvidence(folder),
+    // A plan may list them as packages, which an app has no other way to load.
+    ...sharedLibs,
     ...documents.flatMap(({ dependencies: declared }) =>
       isRecord(declared) ? Object.keys(declared) : namesOf(declared, 'name', 'id'),
     ),
@@ -33,9 +38,6 @@ export function loadInstalledStructure(folder: string): InstalledStructure {
   ]);
   const binaries = documents.flatMap((document) => listOf(document.binaries));
   const daemons = documents.flatMap(daemonEntries);
-  const sharedLibs = documents.flatMap((document) =>
-    namesOf(document.shared_libs || document.sharedLibs, 'name', 'id'),
-  );
   return {
     capabilities: new Set(documents.flatMap(collectManifestCapabilities)),
     sharedLibs: new Set(sharedLibs),
