@@ -12,12 +12,10 @@ const folders = {
 
 export function findUserFolder(folder: keyof typeof folders): string {
   const { setting, names } = folders[folder];
-  return (
-    process.env[setting] ||
-    readDesktopSetting(setting) ||
-    findSynchronised(names) ||
-    join(homedir(), names[0])
-  );
+  const chosen = process.env[setting] || readDesktopSetting(setting);
+  if (chosen) return chosen;
+  const inHome = join(homedir(), names[0]);
+  return existsSync(inHome) ? inHome : (findSynchronised(names) ?? inHome);
 }
 
 /** Desktop environments of Linux record the translated names in a file. */
@@ -36,7 +34,7 @@ function readDesktopSetting(setting: string): string | undefined {
   }
 }
 
-/** Windows moves these folders into OneDrive unless the user refuses. */
+/** Windows moves some of these folders into OneDrive unless the user refuses. */
 function findSynchronised(names: readonly string[]): string | undefined {
   const { OneDrive: root } = process.env;
   if (!root) return undefined;
