@@ -10,7 +10,6 @@ import { withContainerLock } from '../app-home/container-lock.ts';
 import { retryableMv } from '../app-home/win-ebusy-retry.ts';
 import type { DataOwner } from '../app-index/tombstones.ts';
 import { getUserDataDir } from '../core/paths.ts';
-import { readDataOwner } from '../install/same-id.ts';
 import { appLifecyclePorts, type DeletionStep } from './ports.ts';
 
 /** Removes an app's copies and logs, but not the data that it saved. Throws if they stay. */
@@ -21,7 +20,7 @@ export async function deleteApp(appId: string): Promise<void> {
   await stopAppWork(id, 'delete');
   const isForgotten = await withContainerLock(id, async () => {
     await runSteps(appLifecyclePorts.beforeDelete, id);
-    const owner = findOwner(getAppContainerDir(id));
+    const owner = await findOwner(getAppContainerDir(id));
     await moveAway(getAppContainerDir(id), deletedDir);
     setActiveAppMode(id, 'branch');
     if (await forget(id, owner)) return true;
@@ -43,7 +42,7 @@ export async function removeDeletedApps(): Promise<void> {
     if (id) {
       await withContainerLock(id, async () => {
         const isReinstalled = existsSync(getAppContainerDir(id));
-        if (!isReinstalled) await forget(id, findOwner(join(deletedAppsDir(), name)));
+        if (!isReinstalled) await forget(id, await findOwner(join(deletedAppsDir(), name)));
       });
     }
     await removeFolder(join(deletedAppsDir(), name));
@@ -61,8 +60,11 @@ async function moveAway(containerDir: string, deletedDir: string): Promise<void>
   }
 }
 
-const findOwner = (containerDir: string): DataOwner =>
-  readDataOwner(['branch', 'main'].map((copy) => join(containerDir, copy)));
+async function findOwner(containerDir: string): Promise<DataOwner> {
+  // Loaded late: it compares versions, with a library that the start does not need.
+  const { readDataOwner } = await import('../install/same-id.ts');
+  return readDataOwner(['branch', 'main'].map((copy) => join(containerDir, copy)));
+}
 
 function forget(appId: string, owner: DataOwner): Promise<boolean> {
   const markDeleted = () => appLifecyclePorts.markDeleted(appId, owner);
