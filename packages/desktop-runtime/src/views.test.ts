@@ -446,6 +446,23 @@ test('a locked page gets no keys and no clicks from the user, but synthetic clic
   expect(await page.run('seen')).toEqual(['click', 'keydown']);
 });
 
+test("an app that stops its events does not bring up the browser's own menus and windows", async () => {
+  const { page } = await openApp('a');
+  await page.run(`seen = {};
+    for (const type of ['keydown', 'contextmenu', 'wheel']) field.addEventListener(type, (event) => {
+      event.stopPropagation();
+      const isLeftToApp = !event.defaultPrevented;
+      setTimeout(() => (seen[type] = isLeftToApp && event.defaultPrevented));
+    });
+    const init = { bubbles: true, cancelable: true, ctrlKey: true };
+    field.dispatchEvent(new MouseEvent('contextmenu', init));
+    field.dispatchEvent(new WheelEvent('wheel', init));
+    field.focus()`);
+  await page.withFocus(() => page.sendInput({ type: 'key', key: 'F5' }));
+  const seen = { keydown: true, contextmenu: true, wheel: true };
+  await expect.poll(() => page.run('seen')).toEqual(seen);
+});
+
 test('a page prints to PDF in the requested format', async () => {
   const { page } = await openApp('a');
   const pdf = Buffer.from(await page.printToPdf({ pageSize: 'Letter', landscape: true }));

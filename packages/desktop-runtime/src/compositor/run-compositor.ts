@@ -1,4 +1,5 @@
 import type { Rectangle, Theme } from '../interface.ts';
+import type { afterPage } from './after-page.ts';
 import type { createCaptions } from './captions.ts';
 import type { Command, NewView, Notice, Placement } from './commands.ts';
 import type { FolderListing, showFileDialog } from './file-dialog.ts';
@@ -20,6 +21,7 @@ interface ViewElement extends HTMLElement {
 }
 
 interface CompositorParts {
+  afterPage: typeof afterPage;
   createCaptions: typeof createCaptions;
   createFileList: typeof createFileList;
   createMenus: typeof createMenus;
@@ -64,6 +66,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
       if (!document.querySelector('dialog:is(:modal, :focus-within)'))
         notify({ type: 'accelerator', accelerator });
     },
+    parts.afterPage,
   );
   // Suppress the browser's context menu, which would offer to inspect the compositor.
   addEventListener('contextmenu', (event) => event.preventDefault());

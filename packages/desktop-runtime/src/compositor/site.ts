@@ -1,6 +1,7 @@
 // The compositor as a web site: the manifest and page that the browser installs and opens.
 import { readFileSync } from 'node:fs';
 import type { StaticResponse } from '../server/compositor-server.ts';
+import { afterPage } from './after-page.ts';
 import { createCaptions } from './captions.ts';
 import type { Command } from './commands.ts';
 import { showFileDialog } from './file-dialog.ts';
@@ -36,6 +37,7 @@ export function respondForSite(site: Site, path: string): StaticResponse | undef
 }
 
 const parts = `{
+  afterPage: ${afterPage},
   createCaptions: ${createCaptions},
   createFileList: ${createFileList},
   createMenus: ${createMenus},

@@ -1,4 +1,5 @@
 import type { KeyInput } from '../interface.ts';
+import type { afterPage } from './after-page.ts';
 import type { Accelerator, KeyRules } from './commands.ts';
 
 /**
@@ -8,6 +9,7 @@ import type { Accelerator, KeyRules } from './commands.ts';
 export function watchKeys(
   onKey: (input: KeyInput) => void,
   onAccelerator: (id: number) => void,
+  after: typeof afterPage,
 ): (rules: KeyRules) => void {
   let accelerators: Accelerator[] = [];
   let isLocked = false;
@@ -35,10 +37,6 @@ export function watchKeys(
     const isFormatted = (target as HTMLElement).isContentEditable === true;
     const editing = shiftKey ? 'vz' : isFormatted ? 'acvxyzbiu' : 'acvxyz';
     return key.length === 1 && !editing.includes(key.toLowerCase());
-  };
-  const blockBrowserShortcut = (event: KeyboardEvent) => {
-    removeEventListener('keydown', blockBrowserShortcut);
-    if (isBrowserShortcut(event)) event.preventDefault();
   };
 
   /** Pressing and releasing Alt alone opens the menu. */
@@ -81,9 +79,7 @@ export function watchKeys(
         (one.key === key.toLowerCase() || one.key === plainKey(code)),
     );
     if (!found) {
-      // Re-adding the listener for each key makes it run after the page's listeners.
-      removeEventListener('keydown', blockBrowserShortcut);
-      addEventListener('keydown', blockBrowserShortcut);
+      if (isBrowserShortcut(event)) after(event, () => event.preventDefault());
       return;
     }
     consume(event);
@@ -92,10 +88,12 @@ export function watchKeys(
   addEventListener('keydown', handleKey, true);
   addEventListener('keyup', handleKey, true);
   // Ctrl+wheel would permanently zoom the whole window, including its title strip.
-  const keepSize = (event: WheelEvent) => event.ctrlKey && event.preventDefault();
+  const keepSize = (event: WheelEvent) => {
+    if (event.ctrlKey) after(event, () => event.preventDefault());
+  };
   addEventListener('DOMContentLoaded', () => {
     // If added earlier, the browser treats this listener as passive.
-    addEventListener('wheel', keepSize, { passive: false });
+    addEventListener('wheel', keepSize, { capture: true, passive: false });
   });
   return (rules) => {
     accelerators = rules.accelerators;

@@ -1,3 +1,4 @@
+import { afterPage } from '../compositor/after-page.ts';
 import { watchKeys } from '../compositor/watch-keys.ts';
 import type { Bridge, BridgeWorld } from '../interface.ts';
 import { confineCookies } from '../server/confine-cookies.ts';
@@ -34,7 +35,7 @@ ${bridges.flatMap(({ pageSource }) => pageSource ?? []).join(';\n')}
 }`,
     bridge: `{
 const link = (${linkWorlds})(${JSON.stringify(secret)}, true);
-(${runBridges})(${JSON.stringify(config)}, link, ${openBridge}, ${watchPage}, ${watchKeys}, [${list.join(',\n')}]);
+(${runBridges})(${JSON.stringify(config)}, link, ${openBridge}, ${watchPage}, ${watchKeys}, ${afterPage}, [${list.join(',\n')}]);
 }`,
   };
 }
@@ -46,6 +47,7 @@ function runBridges(
   open: typeof openBridge,
   watch: typeof watchPage,
   keys: typeof watchKeys,
+  after: typeof afterPage,
   bridges: [subFrames: string[], run: (bridge: BridgeWorld) => void][],
 ): void {
   const host = config.ownDomains.find((domain) => location.host.endsWith(`.${domain}`));
@@ -62,7 +64,7 @@ function runBridges(
     isBridged: mine.length > 0,
     onNotice: (detail) => onNotice(detail),
   });
-  onNotice = watch(notice, keys) as typeof onNotice;
+  onNotice = watch(notice, keys, after) as typeof onNotice;
   for (const [, run] of mine) {
     try {
       run(bridge);

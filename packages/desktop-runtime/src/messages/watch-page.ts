@@ -1,3 +1,4 @@
+import type { afterPage } from '../compositor/after-page.ts';
 import type { KeyRules } from '../compositor/commands.ts';
 import type { watchKeys } from '../compositor/watch-keys.ts';
 import type { Notify } from './bridge-script.ts';
@@ -6,24 +7,27 @@ import type { Notify } from './bridge-script.ts';
  * Reports keys, focus, context menus, title and language to the main process. Runs in the page.
  * Returns a setter for the key rules.
  */
-export function watchPage(notice: Notify, keys: typeof watchKeys): (rules: KeyRules) => void {
+export function watchPage(
+  notice: Notify,
+  keys: typeof watchKeys,
+  after: typeof afterPage,
+): (rules: KeyRules) => void {
   const setKeyRules = keys(
     (input) => notice('key', input),
     (id) => notice('accelerator', id),
+    after,
   );
   for (const type of ['focus', 'blur']) {
     addEventListener(type, () => notice('focus', document.hasFocus()));
   }
   addEventListener('pagehide', () => notice('gone', undefined));
-  // Re-adding the listener for each event makes it run after those of the page, which may show its
-  // own menu.
+  // The page may show its own menu.
   const ask = (event: MouseEvent) => {
-    removeEventListener('contextmenu', ask);
     if (event.defaultPrevented) return;
     event.preventDefault();
     notice('context-menu', describe(event));
   };
-  addEventListener('contextmenu', () => addEventListener('contextmenu', ask), true);
+  addEventListener('contextmenu', (event) => after(event, ask), true);
   if (window === top) {
     watchTitle();
     watchLanguage();
