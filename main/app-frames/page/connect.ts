@@ -1,6 +1,6 @@
+import type { afterPage } from '@kivostrell/desktop-runtime';
 import type { BridgeWorld } from '@kivostrell/desktop-runtime/interface';
 import type { FrameMessage, HostMessage } from '../../../contracts/app-bridge/frame-messages.ts';
-import type { listenToClicks } from './clicks.ts';
 
 export interface FrameSettings {
   address: string;
@@ -10,10 +10,7 @@ export interface FrameSettings {
 }
 
 /** The page's transport to the shell. Sent as source text: no imports or outer variables. */
-export function connectToShell(
-  settings: FrameSettings,
-  onClick: typeof listenToClicks,
-): BridgeWorld {
+export function connectToShell(settings: FrameSettings, after: typeof afterPage): BridgeWorld {
   const { port1: port, port2: shellPort } = new MessageChannel();
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
   const pending = new Map<number, (result: unknown, error?: Error) => void>();
@@ -30,23 +27,19 @@ export function connectToShell(
   // As in a view, the page stays among its own files, and links to the web open outside.
   const leadsOut = (url: string) =>
     /^(?:https?|mailto):/.test(url) && new URL(url).origin !== location.origin;
-  let justOpened = '';
-  onClick((event, path) => {
-    const link = path.find((one) => one instanceof HTMLAnchorElement);
+  const openLink = (event: MouseEvent) => {
+    const link = event.composedPath().find((one) => one instanceof HTMLAnchorElement);
     if (!link || event.defaultPrevented || !leadsOut(link.href)) return;
     event.preventDefault();
-    if (link.href !== justOpened) post({ type: 'kivo:open-link', url: link.href });
-  });
-  // Scripts navigate without a click, and a link before `onClick` hears of a stopped click.
+    post({ type: 'kivo:open-link', url: link.href });
+  };
+  addEventListener('click', (event) => after(event, openLink), true);
+  // Scripts navigate without a click.
   navigation.addEventListener('navigate', (event) => {
     const { url } = event.destination;
     if (!leadsOut(url)) return;
     event.preventDefault();
     post({ type: 'kivo:open-link', url });
-    justOpened = url;
-    setTimeout(() => {
-      justOpened = '';
-    });
   });
 
   port.onmessage = ({ data }: MessageEvent<HostMessage>) => {

@@ -1,10 +1,10 @@
-import type { listenToClicks } from './clicks.ts';
+import type { afterPage } from '@kivostrell/desktop-runtime';
 
 /**
  * The frame's sandbox forbids forms, which also suppresses the `submit` event that apps handle
  * themselves. Sent as source text: no imports or outer variables.
  */
-export function restoreFormEvents(onClick: typeof listenToClicks): void {
+export function restoreFormEvents(after: typeof afterPage): void {
   type Submitter = HTMLButtonElement | HTMLInputElement;
   const isSubmitter = (one: unknown): one is Submitter =>
     (one instanceof HTMLButtonElement || one instanceof HTMLInputElement) && one.type === 'submit';
@@ -20,12 +20,13 @@ export function restoreFormEvents(onClick: typeof listenToClicks): void {
   HTMLFormElement.prototype.requestSubmit = function (submitter) {
     submit(this, isSubmitter(submitter) ? submitter : null);
   };
-  onClick((event, path) => {
-    const submitter = path.find(isSubmitter);
+  const submitByClick = (event: MouseEvent) => {
+    const submitter = event.composedPath().find(isSubmitter);
     if (!submitter?.form || event.defaultPrevented) return;
     event.preventDefault();
     submit(submitter.form, submitter);
-  });
+  };
+  addEventListener('click', (event) => after(event, submitByClick), true);
   // Enter clicks a form's submit button; only a form without one is left to handle.
   addEventListener('keypress', (event) => {
     const { key, target } = event;

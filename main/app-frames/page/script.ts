@@ -1,6 +1,6 @@
 // Assembles the first script of a framed app page: the views' own bridge, over another transport.
 
-import { readPageState, restorePageState } from '@kivostrell/desktop-runtime';
+import { afterPage, readPageState, restorePageState } from '@kivostrell/desktop-runtime';
 import { FRAME_HELLO } from '../../../contracts/app-bridge/frame-messages.ts';
 import { BRIDGE_INVOKE_TIMEOUT_MS } from '../../../contracts/app-bridge/timeouts.ts';
 import { buildAppBridge } from '../../app-bridge/page/script.ts';
@@ -8,7 +8,6 @@ import { appAddress } from '../../app-content/address.ts';
 import { applyLocaleInPage, applyThemeInPage } from '../../app-views/page/page-scripts.ts';
 import { buildToolErrors } from '../../mcp-proxy/page/tool-errors.ts';
 import { captureErrors } from './capture-errors.ts';
-import { listenToClicks } from './clicks.ts';
 import { connectToShell, type FrameSettings } from './connect.ts';
 import { followHost } from './follow-host.ts';
 import { followVisibility } from './follow-visibility.ts';
@@ -25,11 +24,11 @@ export function buildFrameScripts(appId: string, shellOrigin: string): string {
   const source = `${buildToolErrors().pageSource};
 ((bridge) => {
 (${captureErrors})(bridge);
-(${restoreFormEvents})(${listenToClicks});
+(${restoreFormEvents})(${afterPage});
 (${followVisibility})(bridge);
 (${reloadWithState})(bridge, ${readPageState}, ${restorePageState});
 (${followHost})(${JSON.stringify(appId)}, ${applyThemeInPage}, ${applyLocaleInPage});
 ${buildAppBridge().source}
-})((${connectToShell})(${JSON.stringify(settings)}, ${listenToClicks}));`;
+})((${connectToShell})(${JSON.stringify(settings)}, ${afterPage}));`;
   return `<script>${source}</script>`;
 }

@@ -1,4 +1,5 @@
 export { toWebAddress } from './addresses.ts';
+export { afterPage } from './compositor/after-page.ts';
 export { startDesktop } from './desktop.ts';
 export { StartFailure } from './failure.ts';
 export type * from './interface.ts';
