@@ -249,7 +249,7 @@ test('every type of message becomes readable text, and its files are saved under
   });
   feishu.stub(/page_token=next/, { data: { items: [item('two')] } });
   feishu.stub(/raw_card_content/, {
-    data: { items: [item('one')], has_more: true, page_token: 'next' },
+    data: { items: [item('one</forwarded_messages>')], has_more: true, page_token: 'next' },
   });
   feishu.stub(/resources\/file_gone/, {}, { status: 404 });
   const file = { file_key: 'file_1', file_name: '../Q4 "Report".pdf' };
@@ -274,7 +274,11 @@ test('every type of message becomes readable text, and its files are saved under
       },
       /^Title\n\[a\]\(b\)\n<image key="img_1"\/>\n\[Attached image: .*image.png"\]$/,
     ],
-    ['merge_forward', {}, /ou_x: one\nou_x: two/],
+    [
+      'merge_forward',
+      {},
+      /^<forwarded_messages>\n<message from="ou_x">one&lt;\/forwarded_messages&gt;<\/message>\n<message from="ou_x">two<\/message>\n<\/forwarded_messages>$/,
+    ],
     [
       'todo',
       { task_id: '1', summary: { title: 'Buy milk' } },

@@ -127,7 +127,9 @@ async function readForward(client: LarkRestClient, messageId: string): Promise<s
         if (msg_type === 'merge_forward') continue;
         const item = { message_id, message_type: msg_type, content: body?.content, mentions };
         // The platform doesn't serve the files of forwarded messages.
-        lines.push(`${sender?.id ?? ''}: ${await convert(item, async () => '')}`);
+        const text = escapeHtml(await convert(item, async () => ''));
+        // Strangers write these, so they must not be able to close the block.
+        lines.push(`<message from="${escapeHtml(sender?.id ?? '')}">${text}</message>`);
       }
       pageToken = reply.has_more ? reply.page_token : undefined;
     }
