@@ -1,50 +1,39 @@
 import type { Rectangle, Theme } from '../interface.ts';
 import type { afterPage } from './after-page.ts';
 import type { createCaptions } from './captions.ts';
-import type { Command, NewView, Notice, Placement } from './commands.ts';
+import type { Command, Notice, Placement } from './commands.ts';
 import type { FolderListing, showFileDialog } from './file-dialog.ts';
 import type { createFileList } from './file-list.ts';
+import type { createKeyboardFocus } from './keyboard-focus.ts';
 import type { createMenus } from './menus.ts';
 import type { showMessageBox } from './message-box.ts';
 import type { Texts } from './texts.ts';
+import type { createViewElements, ViewElement } from './view-elements.ts';
 import type { watchKeys } from './watch-keys.ts';
-
-/** The `controlledframe` element, which embeds a page. */
-interface ViewElement extends HTMLElement {
-  partition: string;
-  src: string;
-  pendingDialog?: unknown;
-  setZoomMode(mode: string): Promise<void>;
-  setZoom(factor: number): Promise<void>;
-  setAudioMuted(isMuted: boolean): void;
-  reload(): void;
-}
+import type { watchWindow } from './watch-window.ts';
 
 interface CompositorParts {
   afterPage: typeof afterPage;
   createCaptions: typeof createCaptions;
   createFileList: typeof createFileList;
+  createKeyboardFocus: typeof createKeyboardFocus;
   createMenus: typeof createMenus;
+  createViewElements: typeof createViewElements;
   showFileDialog: typeof showFileDialog;
   showMessageBox: typeof showMessageBox;
   watchKeys: typeof watchKeys;
+  watchWindow: typeof watchWindow;
 }
 
 /** The compositor's main function: runs in the page and executes the main process's commands. */
 export function runCompositor(bindingName: string, parts: CompositorParts): void {
   let texts: Texts;
   const views = new Map<number, ViewElement>();
-  const permissions = new Map<number, { allow(): void; deny(): void }>();
-  let lastPermission = 0;
-  const popups = new Map<number, { attach(view: ViewElement): void; discard(): void }>();
-  let lastPopup = 0;
   const messageBoxes = new Map<number, AbortController>();
   /** Lies above a view whose page has opened a dialog. */
   const covers = new Map<ViewElement, HTMLElement>();
   let windowPage: ViewElement | undefined;
   let focusLoan: { borrower: ViewElement; owner: HTMLElement | null } | undefined;
-  /** A click from one view into another moves the keyboard but leaves `activeElement` as it was. */
-  let reportedFocus: ViewElement | undefined;
   const find = (selector: string) => document.querySelector(selector) as HTMLElement;
   const stage = find('#stage');
   const root = document.documentElement;
@@ -53,9 +42,10 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     const scope = window as unknown as Record<string, (text: string) => void>;
     scope[bindingName]?.(JSON.stringify(notice));
   };
-  const focus = { find: focusedElement, move: moveFocus };
+  const focus = parts.createKeyboardFocus();
+  const elements = parts.createViewElements(notify, (view) => view === windowPage);
   const menus = parts.createMenus(find('#menu-bar'), focus, (request, item) => {
-    const [focusedView] = [...views].find(([, view]) => view === focusedElement()) ?? [];
+    const [focusedView] = [...views].find(([, view]) => view === focus.find()) ?? [];
     notify({ type: 'menu', request, item, focusedView });
   });
   const captions = parts.createCaptions(stage, (id) => notify({ type: 'close-requested', id }));
@@ -70,25 +60,6 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
   );
   // Suppress the browser's context menu, which would offer to inspect the compositor.
   addEventListener('contextmenu', (event) => event.preventDefault());
-
-  /** The element that really has the keyboard. */
-  function focusedElement(): HTMLElement | null {
-    const active = document.activeElement as HTMLElement | null;
-    return (active?.matches('.view') && reportedFocus?.isConnected && reportedFocus) || active;
-  }
-
-  function moveFocus(element: HTMLElement | null | undefined): void {
-    // Focusing the active element does nothing, also when it has lost the keyboard.
-    element?.blur();
-    element?.focus();
-    reportedFocus = undefined;
-  }
-
-  /** Dialogs give the keyboard back to the active element, so that must be right. */
-  function correctActiveElement(): void {
-    if (focusedElement() !== document.activeElement) moveFocus(focusedElement());
-  }
-  addEventListener('pointerdown', correctActiveElement, { capture: true });
 
   function place(view: ViewElement, placement: Placement): void {
     const { bounds, state, layer, background = '', clipPath = '' } = placement;
@@ -117,19 +88,19 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
   function updateInert(view: ViewElement): void {
     const isHidden = view.dataset.state !== 'shown' && view !== focusLoan?.borrower;
     const isOutOfReach = isHidden || covers.has(view);
-    if (isOutOfReach && view === focusedElement()) moveFocus(windowPage);
+    if (isOutOfReach && view === focus.find()) focus.move(windowPage);
     view.inert = isOutOfReach && !view.hasAttribute('data-interactive');
   }
 
   async function borrowFocus(view: ViewElement): Promise<void> {
-    focusLoan = { borrower: view, owner: focusedElement() };
+    focusLoan = { borrower: view, owner: focus.find() };
     updateInert(view);
     // The embedded page stays inert until the next frame has rendered. A minimised window has none.
     await new Promise((resolve) => {
       requestAnimationFrame(() => requestAnimationFrame(resolve));
       setTimeout(resolve, 500);
     });
-    moveFocus(view);
+    focus.move(view);
   }
 
   function returnFocus(): void {
@@ -137,7 +108,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     const { borrower, owner } = focusLoan;
     focusLoan = undefined;
     // Leave the focus alone if the user has moved it meanwhile.
-    if (focusedElement() === borrower) moveFocus(owner);
+    if (focus.find() === borrower) focus.move(owner);
     updateInert(borrower);
   }
 
@@ -172,7 +143,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     covers.delete(view);
     cover.remove();
     updateInert(view);
-    if (hadFocus && !view.inert) moveFocus(view);
+    if (hadFocus && !view.inert) focus.move(view);
     notify({ type: 'message-box', request, ...answer });
   }
 
@@ -190,82 +161,6 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     style.top = `${y}px`;
     style.width = `${width}px`;
     style.height = `${height}px`;
-  }
-
-  function addView({ id, partition, address, popupId }: NewView): ViewElement {
-    const view = document.createElement('controlledframe') as ViewElement;
-    view.className = 'view';
-    view.partition = partition;
-    // biome-ignore lint/suspicious/noExplicitAny: the element's events have no types anywhere
-    const on = (type: string, listener: (event: any) => void) =>
-      view.addEventListener(type, listener);
-    on('newwindow', (event) => {
-      event.preventDefault();
-      popups.set(++lastPopup, event.window);
-      const { targetUrl: url, windowOpenDisposition: features = '' } = event;
-      notify({ type: 'popup', id, popupId: lastPopup, url, features });
-    });
-    on('close', () => notify({ type: 'close-requested', id }));
-    on('permissionrequest', (event) => {
-      event.preventDefault();
-      const request = ++lastPermission;
-      permissions.set(request, event.request);
-      const url = event.request.url ?? event.request.origin ?? event.url ?? '';
-      notify({ type: 'permission', id, request, permission: event.permission, url });
-    });
-    on('dialog', (event) => {
-      // The main process answers over the debugger. A dialog is cancelled if its event is collected.
-      event.preventDefault();
-      view.pendingDialog = event.dialog;
-    });
-    on('audiostatechanged', ({ audible }) => notify({ type: 'audio', id, isAudible: audible }));
-    on('consolemessage', (event) => {
-      const { level, message, sourceId, line } = event.consoleMessage ?? event;
-      notify({ type: 'console', id, level, text: message, source: sourceId, line });
-    });
-    on('loadabort', (event) => {
-      const { isTopLevel, url, reason } = event;
-      notify({ type: 'load-aborted', id, url, reason, isTopFrame: isTopLevel });
-    });
-    const startEvent = address === 'about:blank' ? 'loadstop' : 'loadstart';
-    view.addEventListener(startEvent, () => notify({ type: 'started', id }), { once: true });
-    on('loadcommit', () => {
-      // A new window gives the keyboard focus to no page.
-      if (view === windowPage && document.activeElement === document.body) view.focus();
-    });
-    // Until a new process has drawn its first frame, the browser would deliver the clicks on every
-    // view below this one to the compositor, and they would be lost.
-    let noPaint: ReturnType<typeof setTimeout> | undefined;
-    view.toggleAttribute('data-new', popupId === undefined && address !== 'about:blank');
-    on('loadcommit', (event) => {
-      if (!event.isTopLevel || view === windowPage) return;
-      clearTimeout(noPaint);
-      view.toggleAttribute('data-unpainted', true);
-    });
-    for (const type of ['contentload', 'loadstop', 'exit']) {
-      // An empty page never reports a paint.
-      on(type, () => {
-        clearTimeout(noPaint);
-        noPaint = setTimeout(() => notePaint(view), 200);
-      });
-    }
-    on('exit', (event) => notify({ type: 'gone', id, reason: event.reason }));
-    // Otherwise all views of a site share one zoom level, which is also persisted.
-    view.setZoomMode('per-view');
-    if (popupId === undefined) view.src = address;
-    views.set(id, view);
-    return view;
-  }
-
-  function notePaint(view: ViewElement): void {
-    view.removeAttribute('data-unpainted');
-    view.removeAttribute('data-new');
-  }
-
-  function takePopup(popupId: number) {
-    const popup = popups.get(popupId);
-    popups.delete(popupId);
-    return popup;
   }
 
   function setTheme(theme: Required<Theme>): void {
@@ -295,23 +190,22 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
 
   function run(command: Command): unknown {
     // Not for menus: the view would take the focus a moment later, which closes them.
-    if (/^(message-box|(page|file)-dialog)$/.test(command.do)) correctActiveElement();
+    if (/^(message-box|(page|file)-dialog)$/.test(command.do)) focus.correctActiveElement();
     switch (command.do) {
       case 'add-view': {
         const { id, popupId } = command.view;
-        const view = addView(command.view);
+        const view = elements.create(command.view);
+        views.set(id, view);
         place(view, command.placement);
         captions.place(id, command.placement, texts?.close);
         stage.append(view);
-        return popupId === undefined ? undefined : takePopup(popupId)?.attach(view);
+        if (popupId !== undefined) elements.attachPopup(popupId, view);
+        return;
       }
       case 'discard-popup':
-        return takePopup(command.popupId)?.discard();
-      case 'answer-permission': {
-        const request = permissions.get(command.request);
-        permissions.delete(command.request);
-        return command.isAllowed ? request?.allow() : request?.deny();
-      }
+        return elements.discardPopup(command.popupId);
+      case 'answer-permission':
+        return elements.answerPermission(command.request, command.isAllowed);
       case 'title':
         document.title = find('#title').textContent = command.text;
         root.classList.toggle('has-strip', command.hasStrip);
@@ -380,15 +274,14 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
       case 'remove-view':
         views.delete(command.id);
         captions.remove(command.id);
-        if (view === focusedElement()) moveFocus(windowPage);
+        if (view === focus.find()) focus.move(windowPage);
         return view.remove();
       case 'focus-view':
-        return moveFocus(view);
+        return focus.move(view);
       case 'note-focus':
-        reportedFocus = view;
-        return;
+        return focus.note(view);
       case 'note-paint':
-        return notePaint(view);
+        return elements.notePaint(view);
       case 'borrow-focus':
         return borrowFocus(view);
       case 'reload':
@@ -400,36 +293,6 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     }
   }
 
-  // The system's window buttons overlay the page only when there is no native title bar.
-  const isUnframed = matchMedia('(display-mode: unframed)').matches;
-  root.classList.toggle('unframed', isUnframed);
-  const reportSize = () => {
-    const { clientWidth: width, clientHeight: height } = stage;
-    const hasStrip = root.classList.contains('has-strip');
-    const buttons = { x: width - 100, y: 0, width: 100, height: 28 };
-    notify({
-      type: 'resized',
-      width,
-      height,
-      buttons: isUnframed && !hasStrip ? buttons : undefined,
-    });
-  };
-  const reportFocus = () => notify({ type: 'focus', isFocused: document.hasFocus() });
-  // A page gets no resize event when its window is moved or minimised.
-  document.addEventListener('visibilitychange', reportSize);
-  let corner = '';
-  setInterval(() => {
-    const now = `${screenX} ${screenY}`;
-    if (corner && now !== corner) reportSize();
-    corner = now;
-  }, 1000);
-  addEventListener('focus', reportFocus);
-  addEventListener('blur', reportFocus);
-
-  const darkMode = matchMedia('(prefers-color-scheme: dark)');
-  const reportTheme = () =>
-    notify({ type: 'system-theme', mode: darkMode.matches ? 'dark' : 'light' });
-  darkMode.addEventListener('change', reportTheme);
   // The main process decides whether the window may close.
   addEventListener('beforeunload', (event) => event.preventDefault());
 
@@ -439,7 +302,5 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     find('meta[name=first-commands]').getAttribute('content') as string,
   );
   for (const command of first.concat((scope.early as Command[]) ?? [])) run(command);
-  new ResizeObserver(reportSize).observe(stage);
-  reportFocus();
-  reportTheme();
+  parts.watchWindow(stage, notify);
 }

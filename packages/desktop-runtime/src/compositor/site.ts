@@ -6,10 +6,13 @@ import { createCaptions } from './captions.ts';
 import type { Command } from './commands.ts';
 import { showFileDialog } from './file-dialog.ts';
 import { createFileList } from './file-list.ts';
+import { createKeyboardFocus } from './keyboard-focus.ts';
 import { createMenus } from './menus.ts';
 import { showMessageBox } from './message-box.ts';
 import { runCompositor } from './run-compositor.ts';
+import { createViewElements } from './view-elements.ts';
 import { watchKeys } from './watch-keys.ts';
+import { watchWindow } from './watch-window.ts';
 
 /** The binding through which the compositor sends notices to the main process. */
 export const BINDING = 'tellMain';
@@ -40,10 +43,13 @@ const parts = `{
   afterPage: ${afterPage},
   createCaptions: ${createCaptions},
   createFileList: ${createFileList},
+  createKeyboardFocus: ${createKeyboardFocus},
   createMenus: ${createMenus},
+  createViewElements: ${createViewElements},
   showFileDialog: ${showFileDialog},
   showMessageBox: ${showMessageBox},
   watchKeys: ${watchKeys},
+  watchWindow: ${watchWindow},
 }`;
 
 /**
