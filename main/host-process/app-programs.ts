@@ -3,6 +3,7 @@
 import { chmodSync, existsSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
+import { programFileNames } from '@kivostrell/node-kit/windows-programs';
 import type { ManifestBinary, ManifestRuntime } from '../../contracts/manifest/types.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord, ownValue } from '../../contracts/records.ts';
@@ -11,7 +12,6 @@ import { appFilesDir } from '../app-home/app-files-dir.ts';
 import { originalIdOf } from '../app-home/trial-copies.ts';
 import { userToolFolders } from './environment.ts';
 import { findAppDownload, installAppDownload } from './managed/app-downloads.ts';
-import { executableName } from './managed/folders.ts';
 import { InstallError } from './managed/install-error.ts';
 import { installRuntime, useRuntime } from './managed/runtimes.ts';
 import { installTool, useTool } from './managed/tools.ts';
@@ -132,7 +132,7 @@ async function findOrInstall(
 
 function findSystemProgram(name: string): string {
   const found = userToolFolders()
-    .flatMap((folder) => [join(folder, executableName(name)), join(folder, name)])
+    .flatMap((folder) => programFileNames(name).map((file) => join(folder, file)))
     .find((path) => existsSync(path));
   if (found) return found;
   if (name === 'node') return process.execPath;
@@ -165,9 +165,10 @@ function makeExecutable(file: string): void {
 }
 
 function findInRuntime(binDir: string, name: string): string {
-  const file = join(binDir, executableName(name));
-  if (existsSync(file)) return file;
-  throw new ProgramError('NOT_FOUND', `${file} is missing. Runtime install may be incomplete.`);
+  const files = programFileNames(name).map((file) => join(binDir, file));
+  const found = files.find((file) => existsSync(file));
+  if (found) return found;
+  throw new ProgramError('NOT_FOUND', `${files[0]} is missing. Runtime install may be incomplete.`);
 }
 
 const invalid = (message: string) => new ProgramError('INVALID_MANIFEST', message);

@@ -48,8 +48,12 @@ const maxStderrLength = 16_000;
 
 export function startAgentProcess(options: AgentProcessOptions): AgentProcess {
   const { executable = builtInProgram, cwd, env } = options;
-  const { program, args, shell } = commandOf(executable, agentArguments(options));
-  const child = startTree(program, args, { cwd, env, shell });
+  const isScript = /\.[cm]?[jt]s$/i.test(executable);
+  const child = startTree(
+    isScript ? process.execPath : executable,
+    [...(isScript ? [executable] : []), ...agentArguments(options)],
+    { cwd, env },
+  );
   const messages = new EventQueue<AgentMessage>();
   onJsonLines(child.stdout, (message) => messages.push(message as AgentMessage));
 
@@ -99,18 +103,4 @@ function agentArguments(options: AgentProcessOptions): string[] {
     ...['--permission-mode', permissionMode ?? 'bypassPermissions'],
     ...(model ? ['--model', model] : []),
   ];
-}
-
-function commandOf(executable: string, args: string[]) {
-  if (/\.[cm]?[jt]s$/i.test(executable)) {
-    return { program: process.execPath, args: [executable, ...args], shell: false };
-  }
-  if (process.platform !== 'win32' || !/\.(cmd|bat)$/i.test(executable)) {
-    return { program: executable, args, shell: false };
-  }
-  // Windows starts batch files only through its shell, which expands these even inside quotes.
-  const words = [executable, ...args];
-  const unsafe = words.find((word) => /["%\r\n]/.test(word));
-  if (unsafe) throw new Error(`UNSAFE_ARGUMENT: a batch file cannot be given ${unsafe}`);
-  return { program: words.map((word) => `"${word}"`).join(' '), args: [], shell: true };
 }

@@ -6,11 +6,11 @@ import {
   spawnSync,
 } from 'node:child_process';
 import { once } from 'node:events';
+import { spawnCommandFor } from './windows-programs.ts';
 
 export interface ChildOptions {
   cwd?: string | undefined;
   env: NodeJS.ProcessEnv;
-  shell?: boolean;
 }
 
 const running = new Set<ChildProcessWithoutNullStreams>();
@@ -23,8 +23,10 @@ export function startTree(
   args: readonly string[],
   options: ChildOptions,
 ): ChildProcessWithoutNullStreams {
-  const child = spawn(program, args, {
+  const command = spawnCommandFor(program, args, options.env);
+  const child = spawn(command.program, command.args, {
     ...options,
+    shell: command.shell,
     // Its own process group, so that one signal reaches all descendants.
     detached: process.platform !== 'win32',
     windowsHide: true,

@@ -1,0 +1,30 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { spawnCommandFor } from './windows-programs.ts';
+
+test('on Windows a batch file runs in the shell, with arguments that it cannot misread', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'programs-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  for (const name of ['npm', 'npm.cmd', 'git.exe', 'git.cmd'])
+    writeFileSync(join(folder, name), '');
+  const commandFor = (name: string, ...args: string[]) =>
+    spawnCommandFor(name, args, { Path: folder }, 'win32');
+
+  const npm = join(folder, 'npm.cmd');
+  const started = { args: [], shell: true };
+  expect(commandFor('npm', 'run', 'a & b')).toEqual({
+    ...started,
+    program: `"${npm}" "run" "a & b"`,
+  });
+  expect(commandFor('C:\\x y\\a.CMD', 'C:\\')).toEqual({
+    ...started,
+    program: '"C:\\x y\\a.CMD" "C:\\\\"',
+  });
+  for (const program of ['git', 'unknown', 'C:\\npm']) {
+    expect(commandFor(program, '100%')).toEqual({ program, args: ['100%'], shell: false });
+  }
+  expect(() => commandFor('npm', '%PATH%')).toThrow('UNSAFE_ARGUMENT');
+  expect(spawnCommandFor('npm', ['%'], { PATH: folder }, 'linux').shell).toBe(false);
+});
