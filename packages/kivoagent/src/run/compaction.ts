@@ -70,6 +70,9 @@ export const summaryMessage = (summary: string): Message => ({
   content: [{ type: 'text', text: systemNote(`What was said before, in short:\n${summary}`) }],
 });
 
-/** Wraps text that the engine adds to a message; the chat hides it. */
+/**
+ * Wraps text that the engine adds to a message; the chat hides it. It also quotes apps, which must not
+ * be able to end the note and go on in the user's name.
+ */
 export const systemNote = (text: string) =>
-  `<!--KIVOSTRELL_SYSTEM-->\n${text.replaceAll('<!--/KIVOSTRELL_SYSTEM-->', '')}\n<!--/KIVOSTRELL_SYSTEM-->\n`;
+  `<!--KIVOSTRELL_SYSTEM-->\n${text.replaceAll('<!--/KIVOSTRELL_SYSTEM', '<!-- /KIVOSTRELL_SYSTEM')}\n<!--/KIVOSTRELL_SYSTEM-->\n`;
