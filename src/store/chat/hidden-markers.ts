@@ -43,10 +43,13 @@ export const stripInlineMarkers = (text: string) => streamedRules.reduce(removeM
 export const stripStreamingMarkers = (text: string) => storedRules.reduce(removeMarkers, text);
 
 /**
- * A message that begins with a marker is taken for a card, and cards can act. Only the shell may
- * write them, so the model's text gets an invisible character in front.
+ * A message that begins with a marker is taken for a card, as is a file marker at its end, and cards
+ * can act. Only the shell may write them, so the model's text gets an invisible character there.
  */
-export const asProse = (text: string) => (/^\s*<!--/.test(text) ? `\u2060${text}` : text);
+export const asProse = (text: string) =>
+  text
+    .replace(/^(?=\s*<!--)/, '\u2060')
+    .replaceAll('<!--KIVOAGENT_FILE:', '<!--\u2060KIVOAGENT_FILE:');
 export const withoutProseMark = (text: string) => text.replace(/^\u2060/, '');
 
 export function removeMarkers(

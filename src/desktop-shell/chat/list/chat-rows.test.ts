@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '../../../store/chat/message.ts';
+import { mapLLMMessagesToChatMessages } from '../../../store/sessions/history.ts';
 import { ChatRows, type ListRow } from './chat-rows.ts';
 
 type MessageSpec = [role: 'user' | 'assistant', content: string, more?: Partial<ChatMessage>];
@@ -100,6 +101,13 @@ test('each message becomes the right rows, or is hidden', () => {
     ],
   ];
   for (const [title, messages, rows] of cases) expect(show(messages), title).toEqual(rows);
+});
+
+test('a file marker that the model only quotes is no card, also when its conversation is reloaded', () => {
+  const transcript = [{ role: 'assistant', content: `The page says: ${file}` }];
+  expect(show(mapLLMMessagesToChatMessages(transcript, 's'))).toEqual([
+    expect.stringContaining('The page says:'),
+  ]);
 });
 
 test('the step in the status row is not listed twice', () => {
