@@ -72,9 +72,9 @@ export async function findAppSqliteFiles(folder: string, depth = 0): Promise<str
 export async function checkpointSqliteWal(dbPath: string): Promise<CheckpointResult> {
   const database = await openExisting(dbPath);
   try {
-    const deadline = Date.now() + busyWaitMs;
+    const deadline = performance.now() + busyWaitMs;
     for (;;) {
-      const row = runCheckpoint(database, Date.now() < deadline);
+      const row = runCheckpoint(database, performance.now() < deadline);
       // Wait asynchronously: SQLite's busy timeout would block the whole process.
       if (row) return row;
       await sleep(busyPauseMs);

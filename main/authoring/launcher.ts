@@ -199,8 +199,8 @@ export class AuthoringLauncher {
     timeoutText: string,
     read: () => Value | undefined | Promise<Value | undefined>,
   ): Promise<Value> {
-    const deadline = Date.now() + this.#startTimeoutMs;
-    while (child.isRunning && Date.now() < deadline) {
+    const deadline = performance.now() + this.#startTimeoutMs;
+    while (child.isRunning && performance.now() < deadline) {
       const value = await read();
       if (value !== undefined) return value;
       await sleep(pollMs);

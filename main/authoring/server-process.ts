@@ -68,7 +68,7 @@ export async function endServer(pid: number): Promise<void> {
   // Windows has no orderly signal, so the server cannot end its children itself.
   if (process.platform === 'win32') return killProcessTree({ pid, kill }, true);
   kill('SIGTERM');
-  const deadline = Date.now() + killGraceMs;
-  while (isProcessAlive(pid) && Date.now() < deadline) await sleep(20);
+  const deadline = performance.now() + killGraceMs;
+  while (isProcessAlive(pid) && performance.now() < deadline) await sleep(20);
   kill('SIGKILL');
 }

@@ -76,10 +76,10 @@ export async function poll<T>(
   timeoutMs: number,
   intervalMs = POLL_INTERVAL_MS,
 ): Promise<T> {
-  const deadline = Date.now() + timeoutMs;
+  const deadline = performance.now() + timeoutMs;
   for (;;) {
     const result = await attempt();
-    if (isDone(result) || Date.now() >= deadline) return result;
+    if (isDone(result) || performance.now() >= deadline) return result;
     await sleep(intervalMs);
   }
 }

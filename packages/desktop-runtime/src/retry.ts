@@ -4,12 +4,12 @@ export async function retry<T>(
   timeoutMs: number,
   shouldGiveUp = () => false,
 ): Promise<T> {
-  const deadline = Date.now() + timeoutMs;
+  const deadline = performance.now() + timeoutMs;
   for (;;) {
     try {
       return await attempt();
     } catch (error) {
-      if (Date.now() > deadline || shouldGiveUp()) throw error;
+      if (performance.now() > deadline || shouldGiveUp()) throw error;
       await new Promise((resolve) => setTimeout(resolve, 10));
     }
   }

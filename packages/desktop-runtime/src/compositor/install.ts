@@ -21,9 +21,9 @@ export async function findCompositor(
     });
   }, 15_000);
   const list = await connection.attachTo(targetId);
-  const deadline = Date.now() + timeoutMs;
+  const deadline = performance.now() + timeoutMs;
   try {
-    while (Date.now() < deadline) {
+    while (performance.now() < deadline) {
       const { result } = await list.send('Runtime.evaluate', { expression: READ_TEXT });
       const [before = '', after] = String(result.value).split(COMPOSITOR_HOST);
       const found = after === undefined ? undefined : /\b[a-z2-7]{56}\b/.exec(before)?.[0];
