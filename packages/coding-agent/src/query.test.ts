@@ -83,7 +83,9 @@ test.each(concreteProtocols)(
             call('Write', { file_path: 'app/index.html', content: '!', append: true }),
             call('Edit', { file_path: 'notes.txt', ...edit('one\ntwo', '$&\n2') }),
             call('MultiEdit', { file_path: 'notes.txt', edits: [edit('2', '3'), edit('no', '')] }),
-            bash('mkdir -p docs && cp -r ../reference docs && mv docs/reference/guide.md "a b.md"'),
+            bash(
+              'mkdir -p docs && cp -r ../reference docs && mv docs\\reference\\guide.md "a b.md"',
+            ),
             bash('rm -r docs; ls'),
             call('Grep', { pattern: 'GUIDE' }),
             call('Glob', { pattern: '*.html' }),

@@ -27,7 +27,7 @@ import { SessionStore } from './sessions/session-store.ts';
 import { SyntheticTurns } from './sessions/synthetic-turns.ts';
 import { findProgram } from './shell-profile.ts';
 import { judgeCommandLine } from './tools/command-policy.ts';
-import { showFile } from './tools/file-operations.ts';
+import { replaceText, showFile } from './tools/file-operations.ts';
 
 const dir = mkdtempSync(join(tmpdir(), 'engine-parts-'));
 afterAll(() => rmSync(dir, { recursive: true }));
@@ -208,6 +208,30 @@ test('command lines are allowed, need approval or are refused, depending on the 
       work,
       chat,
     ]);
+  }
+});
+
+test('on Windows a chat asks before it deletes folders, whatever the command is called', () => {
+  const cases: [string, 'allow' | 'ask' | 'refuse'][] = [
+    ['Remove-Item -Recurse -Force build', 'ask'],
+    ['cd "C:\\My Apps\\"; ri build -r', 'ask'],
+    ['cmd /c "rd /s /q build"', 'ask'],
+    ['Remove-Item -Recurse "C:\\"', 'refuse'],
+    ['Remove-Item -Force .\\old.txt; rmdir empty', 'allow'],
+  ];
+  for (const [line, verdict] of cases) {
+    expect(judgeCommandLine(line, true, 'win32').kind, line).toBe(verdict);
+  }
+});
+
+test('an edit keeps the line ends of the file, also of one that mixes them', () => {
+  const cases = [
+    ['a\r\nb\r\n', 'a\nb', 'a\n1\nb', 'a\r\n1\r\nb\r\n'],
+    ['a\r\nb\r\nc\n', 'a\nb', 'b\na', 'b\r\na\r\nc\n'],
+    ['a\r\nb\nc\n', 'b\nc', 'c\nb', 'a\r\nc\nb\n'],
+  ] as const;
+  for (const [text, old, piece, changed] of cases) {
+    expect(replaceText(text, old, piece, false)).toBe(changed);
   }
 });
 

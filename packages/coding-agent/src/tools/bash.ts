@@ -44,11 +44,15 @@ export const bashTool: AgentTool = defineTool({
   },
 });
 
-/** Prompts spell `kivoapp` for a real shell: through variables, after an environment switch. */
+/**
+ * Prompts spell `kivoapp` for a real shell: through variables, after an environment switch. Windows
+ * takes both kinds of slash, and a plain line holds no backslash.
+ */
 function parseCommands(line: string, targetAppId: string): string[][] | undefined {
   const plain = line
     .replace(/(?:\b\w+=1 +)?"\$KIVOSTRELL_NODE" +"\$KIVOSTRELL_CLI"/g, 'kivoapp')
-    .replaceAll('"$KIVOSTRELL_TARGET_APP_ID"', () => `'${targetAppId}'`);
+    .replaceAll('"$KIVOSTRELL_TARGET_APP_ID"', () => `'${targetAppId}'`)
+    .replace(/\\+(?=[\p{L}\p{N}_.])/gu, '/');
   const hasPipe = plain.replace(/'[^']*'|"[^"]*"/g, '').includes('|');
   return hasPipe ? undefined : parsePlainLine(plain);
 }

@@ -1,10 +1,10 @@
-import { isUtf8 } from 'node:buffer';
 import { existsSync } from 'node:fs';
-import { mkdir, readFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { dirname, relative } from 'node:path';
 import { createDocumentTools } from '@kivostrell/kivoagent/tools/documents';
 import {
   listFolder,
+  readForEdit,
   replaceText,
   searchPath,
   showFile,
@@ -110,16 +110,8 @@ export const multiEditTool: AgentTool = defineTool({
 
 async function applyEdits(path: string, edits: z.infer<typeof replacement>[], call: AgentCall) {
   let text = await readText(path, call);
-  // Models write bare line feeds even where the file has none.
-  const usesCrLf = text.includes('\r\n') && !/(?<!\r)\n/.test(text);
-  const adapt = (piece: string) => (usesCrLf ? piece.replace(/\r?\n/g, '\r\n') : piece);
   for (const [index, edit] of edits.entries()) {
-    const next = replaceText(
-      text,
-      adapt(edit.old_string),
-      adapt(edit.new_string),
-      edit.replace_all,
-    );
+    const next = replaceText(text, edit.old_string, edit.new_string, edit.replace_all);
     if (typeof next !== 'string') {
       return edits.length === 1
         ? next
@@ -131,12 +123,9 @@ async function applyEdits(path: string, edits: z.infer<typeof replacement>[], ca
 }
 
 async function readText(path: string, { workspace }: AgentCall): Promise<string> {
-  const absolute = workspace.writable(path);
-  if (!existsSync(absolute)) throw new Error(`There is no file ${path}.`);
-  const bytes = await readFile(absolute);
-  // Decoding and encoding again would change bytes outside the edit.
-  if (!isUtf8(bytes)) throw new Error(`${path} is not UTF-8 text.`);
-  return bytes.toString('utf8');
+  const text = await readForEdit(workspace.writable(path), path);
+  if (typeof text === 'string') return text;
+  throw new Error(text.content);
 }
 
 async function save(path: string, text: string, { workspace, signal }: AgentCall) {

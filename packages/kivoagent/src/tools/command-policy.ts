@@ -14,6 +14,10 @@ const deletesFolders = ask(
   'it deletes folders with all they hold',
   '它会删除文件夹及其中的全部内容',
 );
+const deletesRoot: Verdict = {
+  kind: 'refuse',
+  reason: 'it deletes a whole disk or home folder',
+};
 const overDisk: Verdict = { kind: 'refuse', reason: 'it writes over a disk' };
 
 /** Programs that runs outside the chat scope may start without approval. */
@@ -40,6 +44,8 @@ export const leavesAppFolder = ask(
   '它会访问应用文件夹之外的位置',
 );
 const catastrophic = /^(mkfs(\..+)?|shutdown|reboot|halt|poweroff|init)$/;
+/** The commands of Windows that delete folders, given `-Recurse` or `/s`. */
+const windowsDeleters = /^(remove-item|ri|rd|rmdir|del|erase)$/;
 const shells = /^(sh|bash|zsh|dash|fish|pwsh|powershell|cmd)$/;
 /** Programs and shell keywords that run the command that follows them. */
 const wrappers =
@@ -52,8 +58,13 @@ const disks = String.raw`\/dev\/(sd|nvme|disk|hd|mmcblk|loop)`;
  * In a chat only destructive commands need approval. In any other scope everything does, except
  * plain lines of allowlisted programs.
  */
-export function judgeCommandLine(line: string, isChat: boolean): Verdict {
-  const danger = findDanger(line);
+export function judgeCommandLine(
+  line: string,
+  isChat: boolean,
+  platform = process.platform,
+): Verdict {
+  // For the shell of Windows, a backslash escapes nothing: "C:\" ends at its second quote.
+  const danger = findDanger(platform === 'win32' ? line.replaceAll('\\', '/') : line);
   if (isChat || danger.kind !== 'allow') return danger;
   const commands = parsePlainLine(line);
   if (!commands) {
@@ -118,9 +129,7 @@ function judgeCommand(words: string[], isPiped: boolean, effort: Effort): Verdic
   }
   const catastrophe = catastropheOf(program, args);
   if (catastrophe === 'disk') return overDisk;
-  if (catastrophe === 'root') {
-    return { kind: 'refuse', reason: 'it deletes a whole disk or home folder' };
-  }
+  if (catastrophe === 'root') return deletesRoot;
   if (catastrophe) return { kind: 'refuse', reason: `${program} is never run` };
   if (program === 'eval') return findDanger(joined, effort);
   if (program === 'find') {
@@ -129,6 +138,9 @@ function judgeCommand(words: string[], isPiped: boolean, effort: Effort): Verdic
     return strictest(actions.map((at) => judgeCommand(args.slice(at), isPiped, effort)));
   }
   if (program === 'rm' && args.some(isRecursive)) return deletesFolders;
+  if (windowsDeleters.test(program) && args.some((word) => /^(-r|\/s$)/i.test(word))) {
+    return args.some(isRoot) ? deletesRoot : deletesFolders;
+  }
   if (shells.test(program)) {
     const script = args[args.findIndex((word) => /^(-\w*c|\/c|-Command)$/i.test(word)) + 1];
     if (script && script !== args[0]) return findDanger(script, effort);

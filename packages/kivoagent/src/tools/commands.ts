@@ -29,11 +29,13 @@ export const execTool = defineTool({
   },
 });
 
+/** Its syntax differs: old versions know no `&&`. */
+const shellName = process.platform === 'win32' ? 'PowerShell' : 'the shell';
+
 export const terminalTools = [
   defineTool({
     name: 'terminal',
-    description:
-      'Runs a command line in the shell, in your folder or in `cwd`. With `background` it goes on while you work: look after it with `process`.',
+    description: `Runs a command line in ${shellName}, in your folder or in \`cwd\`. With \`background\` it goes on while you work: look after it with \`process\`.`,
     phase: 'executing',
     input: z.object({
       command: z.string().min(1),

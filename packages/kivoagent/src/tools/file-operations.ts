@@ -1,4 +1,5 @@
 // What the file tools do once a path has been checked. `path` is the name that the model used.
+import { isUtf8 } from 'node:buffer';
 import { statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { basename, dirname, extname } from 'node:path';
@@ -66,6 +67,17 @@ export async function searchPath(
   return typeof found === 'string' ? failed(found) : found.join('\n') || 'Nothing matches.';
 }
 
+/** A file's text for an edit, or an error result. */
+export async function readForEdit(
+  absolutePath: string,
+  path: string,
+): Promise<string | ToolOutput> {
+  const bytes = await readFile(absolutePath).catch(() => undefined);
+  if (!bytes) return failed(`There is no file ${path}.`);
+  // Decoding and encoding again would change bytes outside the edit.
+  return isUtf8(bytes) ? bytes.toString('utf8') : failed(`${path} is not UTF-8 text.`);
+}
+
 /** The changed text, or an error result if `oldText` is missing or ambiguous. */
 export function replaceText(
   text: string,
@@ -73,10 +85,13 @@ export function replaceText(
   newText: string,
   all: boolean,
 ): string | ToolOutput {
-  const pieces = text.split(oldText);
+  // Models write bare line feeds even where the file has none.
+  const usesCrLf = text.includes('\r\n') && !(/(?<!\r)\n/.test(text) && text.includes(oldText));
+  const adapt = (piece: string) => (usesCrLf ? piece.replace(/\r?\n/g, '\r\n') : piece);
+  const pieces = text.split(adapt(oldText));
   if (pieces.length === 1) return failed('The old text is not in the file. Read it again.');
   if (pieces.length > 2 && !all) {
     return failed(`The old text is there ${pieces.length - 1} times. Give more of it.`);
   }
-  return pieces.join(newText);
+  return pieces.join(adapt(newText));
 }

@@ -1,12 +1,11 @@
 // Reading, searching and changing files. Apps are changed through the host's broker alone.
 import { statSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { z } from 'zod';
 import type { FileBroker } from '../interface.ts';
 import { messageOf } from '../message-of.ts';
 import { createDocumentTools } from './documents.ts';
-import { listFolder, replaceText, searchPath, showFile } from './file-operations.ts';
+import { listFolder, readForEdit, replaceText, searchPath, showFile } from './file-operations.ts';
 import { locate, mayRead, type Place } from './places.ts';
 import {
   defineTool,
@@ -113,8 +112,8 @@ const writeFileTool = defineTool({
   run: ({ path, content, append }, call) =>
     change(path, call, async ({ absolutePath }) => {
       if (!append) return content;
-      const text = await readFile(absolutePath, 'utf8').catch(() => undefined);
-      return text === undefined ? failed(`There is no file ${path} to add to.`) : text + content;
+      const text = await readForEdit(absolutePath, path);
+      return typeof text === 'string' ? text + content : text;
     }),
 });
 
@@ -131,9 +130,8 @@ const editFileTool = defineTool({
   }),
   run: ({ path, old_text, new_text, all }, call) =>
     change(path, call, async (place) => {
-      const text = await readFile(place.absolutePath, 'utf8').catch(() => undefined);
-      if (text === undefined) return failed(`There is no file ${path}.`);
-      return replaceText(text, old_text, new_text, all);
+      const text = await readForEdit(place.absolutePath, path);
+      return typeof text === 'string' ? replaceText(text, old_text, new_text, all) : text;
     }),
 });
 

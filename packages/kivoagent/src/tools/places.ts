@@ -19,7 +19,7 @@ export async function locate(path: string, run: ToolRun): Promise<Place> {
   const asked = path.trim().replace(/^~(?=$|[/\\])/, homedir());
 
   // The agent addresses an app's folder as `apps/<app id>`.
-  const named = /^(?:\.\/)?apps\/([^/\\]+)(?:[/\\](.*))?$/.exec(asked);
+  const named = /^(?:\.[/\\])?apps[/\\]([^/\\]+)(?:[/\\](.*))?$/.exec(asked);
   if (named?.[1] === appId) return inApp(appDir, appId, named[2] ?? '');
   if (named?.[1] && appId === mainChatId) {
     const container = await run.host.appDataProvider?.resolveAppDir(named[1]);
