@@ -36,6 +36,8 @@ export interface PageInitConfig extends RoutingCallConfig {
   understandingConfig?: RoutingCallConfig;
   transcriptSnapshot?: unknown[];
   transcriptAliasSnapshot?: unknown[];
+  /** What stood in the message input when the page was last open. */
+  unsentText?: string;
   cliAuthoringMode?: 'create' | 'edit';
   /** A run that the page follows again, unless it has seen that run end. */
   resumeRunId?: string;
@@ -112,6 +114,7 @@ export type SdkIframeMessage =
    * the work that has just ended. The host keeps the page alive until nothing is left.
    */
   | { type: 'owed_work'; work: OwedWork[] }
+  | { type: 'unsent_text'; text: string }
   | { type: 'run_started'; runId: string; runtimeMode: RuntimeMode }
   | { type: 'assistant_start' }
   | { type: 'runtime_mode_request'; mode: RuntimeMode }

@@ -1,4 +1,5 @@
 // Keeps the unsent message: when a new app is ready, its editor's page replaces the draft's page.
+import { postToHost } from '../host/channel.ts';
 import type { TranscriptSources } from '../persistence/page-copy.ts';
 import { readStorage, writeStorage } from '../persistence/storage.ts';
 import { getState, setState, usePageState } from '../state.ts';
@@ -7,13 +8,16 @@ const keyOf = (appId: string) => `kivostrell_unsent:${appId}`;
 
 export function startKeepingUnsentText(): void {
   usePageState.subscribe(({ draft, config }, previous) => {
-    if (draft !== previous.draft) writeStorage(keyOf(config.appId), draft || null);
+    if (draft === previous.draft) return;
+    writeStorage(keyOf(config.appId), draft || null);
+    postToHost({ type: 'unsent_text', text: draft });
   });
 }
 
-export function restoreUnsentText({ appId, transcriptAliasFromAppId }: TranscriptSources): void {
+export function restoreUnsentText(init: TranscriptSources): void {
+  const { appId, transcriptAliasFromAppId, unsentText } = init;
   const draftKey = keyOf(transcriptAliasFromAppId || appId);
-  const text = readStorage(keyOf(appId)) ?? readStorage(draftKey);
+  const text = readStorage(keyOf(appId)) ?? readStorage(draftKey) ?? unsentText;
   writeStorage(draftKey, null);
   const { draft, isReadOnly } = getState();
   if (text && !draft && !isReadOnly) setState({ draft: text });

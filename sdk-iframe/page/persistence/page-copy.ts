@@ -9,7 +9,11 @@ import { readStorage, writeStorage } from './storage.ts';
 
 export type TranscriptSources = Pick<
   PageInitConfig,
-  'appId' | 'transcriptSnapshot' | 'transcriptAliasFromAppId' | 'transcriptAliasSnapshot'
+  | 'appId'
+  | 'transcriptSnapshot'
+  | 'transcriptAliasFromAppId'
+  | 'transcriptAliasSnapshot'
+  | 'unsentText'
 >;
 
 const transcriptKey = (appId: string) => `kivostrell_transcript:${appId}`;

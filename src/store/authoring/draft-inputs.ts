@@ -36,7 +36,16 @@ export function changeDraftInput(
   if (next.text !== input.text) writePreference(keyOf(appId), next.text || null);
 }
 
+const unsentKeyOf = (appId: string) => `kivostrell_unsent_text:${appId}`;
+
+/** The unsent text of an app's builder chat, whose own copy is lost when the server gets another port. */
+export const readUnsentText = (appId: string) => readPreference(unsentKeyOf(appId)) ?? undefined;
+
+export const saveUnsentText = (appId: string, text: string) =>
+  writePreference(unsentKeyOf(appId), text || null);
+
 export function forgetDraftInput(appId: string): void {
+  saveUnsentText(appId, '');
   useInputs.setState(({ [appId]: _sent, ...others }) => others, true);
   writePreference(keyOf(appId), null);
 }

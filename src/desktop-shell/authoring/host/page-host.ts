@@ -22,6 +22,7 @@ import {
   markSdkCreateSessionDelivered,
   SDK_CREATE_SESSION_EVENT,
 } from '../../../store/authoring/create-session.ts';
+import { readUnsentText, saveUnsentText } from '../../../store/authoring/draft-inputs.ts';
 import {
   loadSdkTranscriptSnapshot,
   saveSdkTranscriptSnapshot,
@@ -155,6 +156,7 @@ export class PageHost {
       transcriptAliasFromAppId: alias,
       transcriptSnapshot: isFresh ? loadSdkTranscriptSnapshot(appId) : undefined,
       transcriptAliasSnapshot: isFresh && alias ? loadSdkTranscriptSnapshot(alias) : undefined,
+      unsentText: isFresh ? readUnsentText(appId) : undefined,
       resumeRunId: run?.runId,
       resumeAfterSeq: run?.sseSeq,
     };
@@ -169,6 +171,9 @@ export class PageHost {
       case 'owed_work':
         if (message.work.length > 0) this.#becomeBusy();
         else this.#settle();
+        break;
+      case 'unsent_text':
+        saveUnsentText(this.appId, message.text);
         break;
       case 'run_started':
         this.#startRun(message.runId);
