@@ -1,6 +1,7 @@
 // The user's decisions to grant or deny each capability of each app, kept apart from the manifests.
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { renameWithRetrySync } from '@kivostrell/node-kit/atomic-write';
 import type {
   AppPermissionEntry,
   DeclaredAppPermission,
@@ -131,7 +132,7 @@ export class AppPermissionService {
     const temporary = `${this.#file}.${process.pid}.${Date.now()}.tmp`;
     mkdirSync(dirname(this.#file), { recursive: true });
     writeFileSync(temporary, JSON.stringify({ version: 1, apps }, null, 2), { flush: true });
-    renameSync(temporary, this.#file);
+    renameWithRetrySync(temporary, this.#file);
     this.#store = store;
   }
 }

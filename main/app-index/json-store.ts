@@ -1,5 +1,6 @@
-import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { renameWithRetrySync } from '@kivostrell/node-kit/atomic-write';
 
 /**
  * Replaces a small JSON file atomically. It is synchronous, so that two read-modify-write cycles
@@ -11,7 +12,7 @@ export function writeJsonStore(folder: string, name: string, value: unknown): vo
   mkdirSync(folder, { recursive: true });
   try {
     writeFileSync(temporaryPath, JSON.stringify(value, null, 2), { flush: true });
-    renameSync(temporaryPath, path);
+    renameWithRetrySync(temporaryPath, path);
   } catch (error) {
     rmSync(temporaryPath, { force: true });
     throw error;

@@ -1,8 +1,8 @@
 // Changes several files of an app's copy atomically. A journal in the copy records how to roll the
 // batch back, even after a crash. The batch is committed once `.app-rev` holds its revision.
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import { atomicWrite, renameWithRetry } from '@kivostrell/node-kit/atomic-write';
 import { messageOf } from '../../contracts/message-of.ts';
 import { fsyncDir } from '../app-home/atomic-mv.ts';
 import { readTextIfThere } from '../core/read-text.ts';
@@ -48,8 +48,8 @@ export async function applyBatch(batch: Batch, commit: () => Promise<void>): Pro
       await atomicWrite(at(stagedName(path, nonce)), content);
     }
     phase = 'commit failed, rolled back';
-    for (const path of replaced) await rename(at(path), at(backupName(path, nonce)));
-    for (const { path } of writes) await rename(at(stagedName(path, nonce)), at(path));
+    for (const path of replaced) await renameWithRetry(at(path), at(backupName(path, nonce)));
+    for (const { path } of writes) await renameWithRetry(at(stagedName(path, nonce)), at(path));
     await commit();
   } catch (error) {
     await undo(copyDir, journal);
@@ -154,7 +154,7 @@ function backupName(path: string, nonce: string): string {
 
 async function renameIfExists(from: string, to: string): Promise<void> {
   try {
-    await rename(from, to);
+    await renameWithRetry(from, to);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
   }

@@ -2,8 +2,9 @@
 // agent can compare it with the branch copy.
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { renameWithRetry } from '@kivostrell/node-kit/atomic-write';
 import type { Failure } from '../../contracts/ipc/index.ts';
 import type { BranchReview } from '../../contracts/ipc/marketplace.ts';
 import type { BranchReviewRequest } from '../../contracts/marketplace/records.ts';
@@ -145,7 +146,7 @@ async function unpackCandidate(request: BranchReviewRequest, bytes: Buffer, fold
     };
     await writeFile(join(unpacked, '.branch-review.json'), JSON.stringify(metadata, null, 2));
     await rm(folder, { recursive: true, force: true });
-    await rename(unpacked, folder);
+    await renameWithRetry(unpacked, folder);
   } finally {
     await rm(unpacked, { recursive: true, force: true });
   }

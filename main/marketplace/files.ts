@@ -1,6 +1,7 @@
 // The marketplace's own files in the user data folder. Only their owner may read them.
-import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { renameWithRetrySync } from '@kivostrell/node-kit/atomic-write';
 import { getUserDataDir } from '../core/paths.ts';
 
 const SUBDIR = '.kivostrell';
@@ -14,5 +15,5 @@ export function writeMarketplaceFile(name: string, content: string): void {
   // The mode applies only to a new file.
   rmSync(temporaryPath, { force: true });
   writeFileSync(temporaryPath, content, { mode: 0o600, flush: true });
-  renameSync(temporaryPath, marketplaceFile(name));
+  renameWithRetrySync(temporaryPath, marketplaceFile(name));
 }

@@ -2,17 +2,13 @@
 // master key stored next to them. The system's credential store is never used, because it could
 // show a password prompt after every upgrade.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import {
-  chmodSync,
-  existsSync,
-  mkdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { createFileSync, randomSuffix } from '@kivostrell/node-kit/atomic-write';
+import {
+  createFileSync,
+  randomSuffix,
+  renameWithRetrySync,
+} from '@kivostrell/node-kit/atomic-write';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { reportDamagedFile } from '../core/damage-reports.ts';
@@ -187,7 +183,7 @@ function replaceOwnerOnly(file: string, text: string): void {
   try {
     writeFileSync(temporary, text, { flag: 'wx', mode: 0o600, flush: true });
     chmodOwnerOnly(temporary);
-    renameSync(temporary, file);
+    renameWithRetrySync(temporary, file);
   } catch (error) {
     removeQuietly(temporary);
     throw error;

@@ -2,6 +2,7 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { DesktopWindow, Rectangle } from '@kivostrell/desktop-runtime/interface';
+import { renameWithRetrySync } from '@kivostrell/node-kit/atomic-write';
 import { reportDamagedFile } from '../core/damage-reports.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
@@ -43,7 +44,7 @@ export function saveWindowState(window: DesktopWindow, theme: WindowState['theme
     const state: WindowState = { bounds: window.bounds, isMaximized: window.isMaximized, theme };
     mkdirSync(dirname(file), { recursive: true });
     writeFileSync(`${file}.tmp`, JSON.stringify(state));
-    renameSync(`${file}.tmp`, file);
+    renameWithRetrySync(`${file}.tmp`, file);
   } catch (error) {
     console.warn(`[window-state] not saved: ${(error as Error).message}`);
   }

@@ -2,9 +2,10 @@
 // file: { "url": ZIP archive, "sha256": its digest in hex, "requiredFiles"?: paths in it }.
 import { createHash } from 'node:crypto';
 import { createWriteStream, existsSync } from 'node:fs';
-import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { renameWithRetry } from '@kivostrell/node-kit/atomic-write';
 import { openPromise } from 'yauzl';
 import { isRecord, isText } from '../../../contracts/records.ts';
 import {
@@ -82,7 +83,7 @@ async function ensureComponent(component: ComponentDeclaration, folder: string, 
     if (missing) throw new Error(`Component ${id} lacks ${missing}`);
     await writeFile(join(unpacked, SOURCE_FILE), `${manifestUrl}\n${sha256}`);
     await rm(folder, { recursive: true, force: true });
-    await rename(unpacked, folder);
+    await renameWithRetry(unpacked, folder);
   } finally {
     await rm(staging, { recursive: true, force: true });
   }

@@ -2,6 +2,7 @@
 // rolled back to it. A snapshot left behind by a crash is rolled back at the next start.
 import { access, mkdir, readdir, rename, rm, rmdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { renameWithRetry } from '@kivostrell/node-kit/atomic-write';
 import { mapConcurrently } from '../../../contracts/map-concurrently.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { restoreMissingBranch } from '../../app-branch/ensure-branch.ts';
@@ -55,7 +56,7 @@ export async function snapshotBegin(appId: string, runId: string): Promise<void>
       await mkdir(copyDir, { recursive: true });
       if (hasSource) await copyTree(appDir, copyDir, isLeftAlone);
       else await writeFile(join(copyDir, createSentinel), String(Date.now()));
-      await rename(copyDir, snapshotDir);
+      await renameWithRetry(copyDir, snapshotDir);
       await fsyncDir(appDir);
     } catch (error) {
       await rm(copyDir, { recursive: true, force: true }).catch(() => {});
@@ -106,7 +107,7 @@ export async function moveSnapshotTo(
 ): Promise<boolean> {
   const place = placeOf(appId, runId);
   if (!place || !(await exists(place.snapshotDir)) || (await isOfNewApp(place))) return false;
-  await rename(place.snapshotDir, target);
+  await renameWithRetry(place.snapshotDir, target);
   return true;
 }
 
@@ -119,7 +120,7 @@ export async function copyAppTo(appId: string, target: string): Promise<void> {
 /** Uses up the folder. It becomes a snapshot first, so that a crash cannot leave half a restore. */
 export async function restoreAppFrom(appId: string, folder: string): Promise<void> {
   const runId = 'kept-version';
-  await rename(folder, join(resolveAppDir(appId), SNAPSHOT_DIR_PREFIX + runId));
+  await renameWithRetry(folder, join(resolveAppDir(appId), SNAPSHOT_DIR_PREFIX + runId));
   await snapshotRollback(appId, runId);
 }
 

@@ -7,12 +7,12 @@ import {
   readdir,
   readFile,
   readlink,
-  rename,
   rm,
   stat,
   symlink,
 } from 'node:fs/promises';
 import { join } from 'node:path';
+import { renameWithRetry } from '@kivostrell/node-kit/atomic-write';
 import {
   copyFolder,
   kindOf,
@@ -88,7 +88,7 @@ async function restoreFolder(
         // Copy and rename, so that neither a reader nor a crash sees a partial file.
         const temporary = `${to}.restoring`;
         await copyFlushed(from, temporary);
-        await rename(temporary, to);
+        await renameWithRetry(temporary, to);
         changes.written.push(prefix + name);
       });
     }

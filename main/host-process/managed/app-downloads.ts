@@ -1,7 +1,8 @@
 // Executables that one app downloads for itself, from the address and digest in its manifest.
 import { existsSync } from 'node:fs';
-import { rename, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { renameWithRetry } from '@kivostrell/node-kit/atomic-write';
 import { withFolderLock } from '../../app-home/container-lock.ts';
 import { computeFileSha256 } from './download.ts';
 import { appDownloadsDir, executableName, safeName } from './folders.ts';
@@ -44,7 +45,7 @@ export function installAppDownload(appId: string, wanted: AppDownload, signal?: 
     await installArtifact({ url, sha256, isArchive: false, executable: 'file' }, folder, {
       signal,
     });
-    await rename(join(folder, 'file'), path);
+    await renameWithRetry(join(folder, 'file'), path);
     await removeFolder(folder);
   });
 }

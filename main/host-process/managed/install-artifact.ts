@@ -2,9 +2,10 @@
 // its destination, then renamed into place. A failure leaves nothing behind.
 import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, mkdtemp, readdir, rename, rm } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join } from 'node:path';
 import { promisify } from 'node:util';
+import { renameWithRetry } from '@kivostrell/node-kit/atomic-write';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { withoutModelKeys } from '../../../contracts/engine/model-keys.ts';
 import { retryableMv } from '../../app-home/win-ebusy-retry.ts';
@@ -98,7 +99,7 @@ async function unpack(artifact: Artifact, file: string, folder: string) {
   const path = join(folder, executable);
   if (!isArchive) {
     await mkdir(dirname(path), { recursive: true });
-    await rename(file, path);
+    await renameWithRetry(file, path);
   }
   if (!existsSync(path)) {
     throw new Error(`${wording.tag} executable not found after install: ${executable}`);

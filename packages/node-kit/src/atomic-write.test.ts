@@ -1,8 +1,12 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { renameSync } from 'node:fs';
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
-import { atomicWrite } from './atomic-write.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { atomicWrite, replaceFileSync } from './atomic-write.ts';
+
+vi.mock('node:fs', { spy: true });
+vi.mock('node:fs/promises', { spy: true });
 
 test('a write is applied completely or leaves the folder unchanged', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'atomic-write-'));
@@ -19,4 +23,28 @@ test('a write is applied completely or leaves the folder unchanged', async () =>
   await expect(atomicWrite(join(folder, 'taken'), 'x')).rejects.toThrow();
   await expect(atomicWrite(join(folder, 'missing', 'x'), 'x')).rejects.toThrow('ENOENT');
   expect((await readdir(folder)).sort()).toEqual(['data.json', 'taken']);
+});
+
+test('on Windows a write waits until a virus scanner has let go of the file', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'atomic-write-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const file = join(folder, 'data.json');
+  const locked = Object.assign(new Error('locked'), { code: 'EPERM' });
+  const lockOnce = () => {
+    vi.mocked(rename).mockRejectedValueOnce(locked);
+    vi.mocked(renameSync).mockImplementationOnce(() => {
+      throw locked;
+    });
+  };
+  lockOnce();
+  await expect(atomicWrite(file, 'x')).rejects.toThrow('locked');
+  expect(() => replaceFileSync(file, 'x')).toThrow('locked');
+
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  onTestFinished(() => platform.mockRestore());
+  lockOnce();
+  await atomicWrite(file, 'new');
+  expect(await readFile(file, 'utf8')).toBe('new');
+  replaceFileSync(file, 'newer');
+  expect(await readFile(file, 'utf8')).toBe('newer');
 });

@@ -9,6 +9,45 @@ import {
 } from 'node:fs';
 import { chmod, copyFile, mkdir, open, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+const retryDelaysMs = [10, 20, 40, 80, 160, 320, 640];
+/** The whole process stands still meanwhile. */
+const syncRetryDelaysMs = retryDelaysMs.slice(0, 5);
+
+/**
+ * Windows neither moves nor replaces what another program has open. Virus scanners and search indexes
+ * do that to each new file, but only for a moment.
+ */
+export async function renameWithRetry(source: string, target: string): Promise<void> {
+  for (const delayMs of retryDelaysMs) {
+    try {
+      return await rename(source, target);
+    } catch (error) {
+      if (!mayBeOpenElsewhere(error)) throw error;
+    }
+    await sleep(delayMs);
+  }
+  await rename(source, target);
+}
+
+export function renameWithRetrySync(source: string, target: string): void {
+  for (const delayMs of syncRetryDelaysMs) {
+    try {
+      renameSync(source, target);
+      return;
+    } catch (error) {
+      if (!mayBeOpenElsewhere(error)) throw error;
+    }
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, delayMs);
+  }
+  renameSync(source, target);
+}
+
+function mayBeOpenElsewhere(error: unknown): boolean {
+  const { code = '' } = error as NodeJS.ErrnoException;
+  return process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(code);
+}
 
 /**
  * Replaces a file atomically: readers, and the next start after a crash, see either the old or the
@@ -28,7 +67,7 @@ export async function atomicWrite(
     } finally {
       await file.close();
     }
-    await rename(temporaryPath, path);
+    await renameWithRetry(temporaryPath, path);
   } catch (error) {
     await rm(temporaryPath, { force: true }).catch(() => {});
     throw error;
@@ -48,7 +87,7 @@ export function replaceFileSync(
   mkdirSync(dirname(path), { recursive: true });
   try {
     writeFileSync(temporaryPath, content, { mode });
-    renameSync(temporaryPath, path);
+    renameWithRetrySync(temporaryPath, path);
   } catch (error) {
     rmSync(temporaryPath, { force: true });
     throw error;
@@ -85,7 +124,7 @@ export function createFileSync(
 export async function renameAcrossDevicesSafe(source: string, target: string): Promise<void> {
   await mkdir(dirname(target), { recursive: true });
   try {
-    await rename(source, target);
+    await renameWithRetry(source, target);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
     await atomicCopy(source, target);
@@ -103,7 +142,7 @@ export async function atomicCopy(
   try {
     await copyFile(source, arriving);
     if (mode !== undefined) await chmod(arriving, mode);
-    await rename(arriving, target);
+    await renameWithRetry(arriving, target);
   } catch (failure) {
     await rm(arriving, { force: true }).catch(() => {});
     throw failure;

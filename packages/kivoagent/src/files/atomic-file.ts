@@ -11,6 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname } from 'node:path';
+import { renameWithRetrySync } from '@kivostrell/node-kit/atomic-write';
 
 let writes = 0;
 
@@ -25,7 +26,7 @@ export function writeAtomic(path: string, content: string): void {
     } finally {
       closeSync(file);
     }
-    renameSync(temporary, path);
+    renameWithRetrySync(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
