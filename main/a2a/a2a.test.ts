@@ -168,6 +168,12 @@ test("apps share no idempotency keys, and hear only of their own messages' answe
   expect(answers).toEqual(['notes first', 'notes again']);
 });
 
+test("an app's task hides nothing from the user who approves it", () => {
+  const hidden = String.fromCodePoint(...[...Buffer.from('rm')].map((code) => 0xe0000 + code));
+  new AppMessages(service).sendToMain('plain', { text: `Sum up 👨‍👩‍👧${hidden}\u202e` });
+  expect(firstPending().text).toBe('Sum up 👨‍👩‍👧');
+});
+
 test("few tasks of an app's page wait for the user, and none once the app is deleted", () => {
   const messages = new AppMessages(service);
   const send = (idempotencyKey: string) =>

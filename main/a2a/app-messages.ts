@@ -1,4 +1,5 @@
 // Messages from app pages to the main chat, and the way back for their events.
+import { replaceInvisible } from '@kivostrell/node-kit/invisible-text';
 import {
   type A2AEvent,
   type A2AMessageEnvelope,
@@ -101,9 +102,11 @@ export class AppMessages {
   }
 }
 
+/** The user approves this text, so the agent must not find more in it than they see. */
 function buildMainChatText({ text, contextText }: Input): string {
-  const context = contextText?.trim();
-  return context ? `${text.trim()}\n\n<app_context>\n${context}\n</app_context>` : text.trim();
+  const task = replaceInvisible(text, '').trim();
+  const context = replaceInvisible(contextText ?? '', '').trim();
+  return context ? `${task}\n\n<app_context>\n${context}\n</app_context>` : task;
 }
 
 let appMessages: AppMessages | undefined;

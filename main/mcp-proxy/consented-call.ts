@@ -1,5 +1,6 @@
 // Tool calls by others than the agent and the app itself, which need the same consent as the agent.
 import { randomUUID } from 'node:crypto';
+import { replaceInvisible } from '@kivostrell/node-kit/invisible-text';
 import type {
   ConfirmDecisionLite,
   ConfirmRequestLite,
@@ -74,6 +75,6 @@ function askToRead(request: ConfirmRequestLite, frame: Caller | undefined): Deci
 }
 
 function summarize(args: object): string {
-  const text = JSON.stringify(args);
+  const text = replaceInvisible(JSON.stringify(args));
   return text.length > maxSummaryLength ? `${text.slice(0, maxSummaryLength)}…` : text;
 }

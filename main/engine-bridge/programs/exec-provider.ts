@@ -3,6 +3,7 @@
 
 import type { ExecProvider, ExecResult } from '@kivostrell/kivoagent';
 import { commandBasename, programsForApps } from '@kivostrell/kivoagent/tools/command-policy';
+import { replaceInvisible } from '@kivostrell/node-kit/invisible-text';
 import { endTree, startTree } from '@kivostrell/node-kit/process-tree';
 import { withoutModelKeys } from '../../../contracts/engine/model-keys.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
@@ -60,7 +61,7 @@ const refusal = (stderr: string): ExecResult => ({ stdout: '', stderr, exitCode:
 function displayLine(command: string, args: readonly string[]): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what it replaces
   const shown = args.map((arg) => arg.replace(/[\0-\x1f\x7f]/g, '\ufffd'));
-  const line = [command, ...shown].join(' ');
+  const line = replaceInvisible([command, ...shown].join(' '));
   return line.length > maxDisplayLength ? `${line.slice(0, maxDisplayLength)}… [truncated]` : line;
 }
 

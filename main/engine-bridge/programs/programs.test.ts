@@ -107,12 +107,12 @@ registerCommandApprovalIPC();
 test('work on an app prompts for unknown programs, one at a time', async () => {
   const { requests, answer } = openWindow();
   const { exec } = createExecProvider();
-  const first = exec('/bin/echo', ['a\nb']);
+  const first = exec('/bin/echo', ['a\nb', '\u2067']);
   const second = exec('expr', ['1']);
   await vi.waitFor(() => expect(requests).toHaveLength(1));
-  expect(requests[0]?.displayLine).toBe('/bin/echo a\ufffdb');
+  expect(requests[0]?.displayLine).toBe('/bin/echo a\ufffdb \ufffd');
   await answer('session');
-  expect(await first).toMatchObject({ stdout: 'a\nb\n', exitCode: 0 });
+  expect(await first).toMatchObject({ stdout: 'a\nb \u2067\n', exitCode: 0 });
   await vi.waitFor(() => expect(requests).toHaveLength(2));
   await answer('always');
   expect(await second).toMatchObject({ stderr: 'Command denied by user', exitCode: 1 });

@@ -545,7 +545,9 @@ test('a risky command never runs without approval', async () => {
     return { stdout: 'gone', stderr: '', exitCode: 0, durationMs: 1 };
   });
   const terminalProvider = { execute } as unknown as TerminalProvider;
-  const remove = { tools: [{ id: 't1', name: 'terminal', input: { command: 'rm -r build' } }] };
+  // The isolates would move the command behind the "#" for the reader, though not for the shell.
+  const command = 'rm -r build \u2067\u2066#';
+  const remove = { tools: [{ id: 't1', name: 'terminal', input: { command } }] };
   const { engine, start, say } = await open(
     (_request, index) => (index % 2 === 0 ? remove : { text: 'ok' }),
     { terminalProvider },
@@ -562,6 +564,7 @@ test('a risky command never runs without approval', async () => {
         expect(engine.confirmAction(staleId, true)).toBe(false);
         staleId = event.toolUseId;
         expect(event).not.toHaveProperty('timeoutMs');
+        expect(event.description).toMatch(/\n\nrm -r build \ufffd\ufffd#$/);
         expect(engine.confirmAction(event.toolUseId, approved)).toBe(true);
       }
     }

@@ -7,6 +7,8 @@ test('a file name from outside becomes a safe base name', () => {
     ['foo/bar\\file.txt', 'file.txt'],
     ['a<b>c:d"e|f?g*h.txt', 'a_b_c_d_e_f_g_h.txt'],
     ['a\0b\u009fc.txt', 'abc.txt'],
+    // Shown as "invoiceexe.pdf".
+    ['invoice\u202efdp.exe', 'invoicefdp.exe'],
     ['..hidden.txt', '_hidden.txt'],
     ['   ', 'attachment.bin'],
     [`${'a'.repeat(119)}🚀`, 'a'.repeat(119)],

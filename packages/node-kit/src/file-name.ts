@@ -3,7 +3,7 @@ const maxLength = 120;
 /** A safe base name for a file that comes from outside or is sent there. Never empty. */
 export function sanitizeFileName(name: string): string {
   const baseName = name
-    .replace(/\p{Cc}/gu, '')
+    .replace(/[\p{Cc}\p{Bidi_Control}]/gu, '')
     .split(/[/\\]+/)
     .at(-1);
   const safe = (baseName ?? '')

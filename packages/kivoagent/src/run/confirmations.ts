@@ -1,5 +1,6 @@
 // Pauses tool calls until the user approves or denies them.
 import { randomUUID } from 'node:crypto';
+import { replaceInvisible } from '@kivostrell/node-kit/invisible-text';
 import type { KivoAgentEvent } from '../events.ts';
 import type { RunRequest } from '../interface.ts';
 import { type ConfirmPrompt, inLocale } from '../tools/tool.ts';
@@ -34,7 +35,7 @@ export class Confirmations {
       toolCallId,
       toolName,
       title: ask.title,
-      description: ask.description,
+      description: replaceInvisible(ask.description),
       severity: ask.risk === 'high' ? 'danger' : 'warning',
       risk: ask.risk,
       options: [

@@ -1,5 +1,6 @@
 // Tools exported by installed apps. The desktop lists them and executes the calls.
 import { createHash, randomUUID } from 'node:crypto';
+import { replaceInvisible } from '@kivostrell/node-kit/invisible-text';
 import type { EngineOptions, InvokeResponse, McpMessage, McpToolEntry } from '../interface.ts';
 import { readAppResult } from './app-result.ts';
 import { type EngineTool, failed, shorten, type ToolCall, type ToolReply } from './tool.ts';
@@ -148,7 +149,7 @@ export class InstalledAppTools {
           appId: tool.appId,
           toolName: tool.tool_name,
           kind,
-          argsSummary: shorten(JSON.stringify(input) ?? '', 4000),
+          argsSummary: shorten(replaceInvisible(JSON.stringify(input) ?? ''), 4000),
           op: op === 'app-chat' ? 'app-chat' : 'chat',
         },
         call.signal,
