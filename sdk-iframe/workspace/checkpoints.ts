@@ -15,6 +15,7 @@ const settings = [
   'core.excludesFile=',
   'core.fsmonitor=false',
   'core.autocrlf=false',
+  'core.longpaths=true',
   'gc.auto=0',
 ].flatMap((setting) => ['-c', setting]);
 

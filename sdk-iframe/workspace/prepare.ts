@@ -1,6 +1,7 @@
 // Gets a workspace ready for an agent: moves a stale one aside, then has `kivoapp` fill it.
-import { cpSync, existsSync, mkdirSync, renameSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { renameWithRetrySync } from '@kivostrell/node-kit/atomic-write';
 import { type AuthoringOp, reportsInstalledApp } from '../../contracts/authoring/commands.ts';
 import { parseEventJsonl } from '../../contracts/authoring/workflow-events.ts';
 import { WORKSPACE_FILES } from '../../contracts/authoring/workspace.ts';
@@ -148,7 +149,7 @@ function resetAutoSdkWorkspace(
   const details = getWorkspaceBindingState(cwd, appId).mismatches.join('; ') || 'no lock';
   try {
     mkdirSync(history, { recursive: true });
-    renameSync(cwd, backup);
+    renameWithRetrySync(cwd, backup);
     mkdirSync(cwd);
     const uploads = join(backup, WORKSPACE_FILES.uploads);
     if (existsSync(uploads)) {

@@ -3,6 +3,7 @@ import { setImmediate as nextTask } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import { messageOf } from '@kivostrell/kivoagent/message-of';
 import { EventQueue } from '@kivostrell/kivoagent/run/event-queue';
+import { isProcessAlive } from '@kivostrell/node-kit/process-tree';
 import manifest from '../package.json' with { type: 'json' };
 import { onJsonLines, toJsonLine } from './lines.ts';
 import type { AgentInput, UserInput } from './messages.ts';
@@ -97,7 +98,9 @@ async function serve(options: AgentOptions): Promise<void> {
 
   // Nobody is left to stop an agent whose parent was killed, and it would go on writing.
   process.stdout.on('error', agent.close);
-  setInterval(() => process.ppid !== parent && agent.close(), 1_000).unref();
+  // On Windows, the parent's id stays the same when it has ended.
+  const isOrphaned = () => process.ppid !== parent || !isProcessAlive(parent);
+  setInterval(() => isOrphaned() && agent.close(), 1_000).unref();
   for (const signal of ['SIGTERM', 'SIGINT']) process.once(signal, agent.close);
 
   for await (const message of agent) process.stdout.write(toJsonLine(message));

@@ -14,5 +14,15 @@ test('a file name from outside becomes a safe base name', () => {
     [`${'a'.repeat(119)}🚀`, 'a'.repeat(119)],
     [`${'a'.repeat(120)}.pdf`, `${'a'.repeat(116)}.pdf`],
   ];
-  for (const [name = '', safe] of cases) expect(sanitizeFileName(name)).toBe(safe);
+  for (const [name = '', safe] of cases) expect(sanitizeFileName(name, 'linux')).toBe(safe);
+});
+
+test('on Windows it is also a name that other programs can use', () => {
+  const cases = [
+    ['aux.JS', 'aux_.JS'],
+    ['CON', 'CON_'],
+    ['console.log', 'console.log'],
+    ['Invoice No. 5.', 'Invoice No. 5_'],
+  ];
+  for (const [name = '', safe] of cases) expect(sanitizeFileName(name, 'win32')).toBe(safe);
 });

@@ -1,7 +1,10 @@
 const maxLength = 120;
 
+/** Windows lends these names to devices, whatever the extension. */
+const deviceName = /^(con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i;
+
 /** A safe base name for a file that comes from outside or is sent there. Never empty. */
-export function sanitizeFileName(name: string): string {
+export function sanitizeFileName(name: string, platform = process.platform): string {
   const baseName = name
     .replace(/[\p{Cc}\p{Bidi_Control}]/gu, '')
     .split(/[/\\]+/)
@@ -10,7 +13,9 @@ export function sanitizeFileName(name: string): string {
     .replace(/[<>:"|?*]+/g, '_')
     .replace(/\.{2,}/g, '_')
     .trim();
-  return shorten(safe) || 'attachment.bin';
+  const short = shorten(safe) || 'attachment.bin';
+  // Other programs of Windows could neither open nor delete such a file.
+  return platform === 'win32' ? short.replace(/[. ]+$/, '_').replace(deviceName, '$1_') : short;
 }
 
 /** Keeps the extension, without which no program would open the file. */
