@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -24,6 +25,17 @@ test.each(['linux', 'darwin'] as const)(
     releaseNext?.();
   },
 );
+
+test("another user's endless message does not fill the memory", async () => {
+  fakeProcess({ platform: 'darwin' });
+  const folder = mkdtempSync(join(tmpdir(), 'profile-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const release = await holdProfile(folder, () => true);
+  const socket = connect(join(folder, 'instance')).on('error', () => {});
+  socket.write(Buffer.alloc(8 * 2 ** 20, 'x'));
+  await new Promise((resolve) => socket.on('close', resolve));
+  release?.();
+});
 
 test('a socket file that a crash has left behind is replaced', async () => {
   fakeProcess({ platform: 'darwin' });

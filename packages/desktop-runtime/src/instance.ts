@@ -16,6 +16,8 @@ type AcceptLaunch = (launch: OtherLaunch) => boolean;
 
 const RETRY_MS = 100;
 const MAX_SOCKET_PATH = 103;
+/** More than any system allows for arguments. On Linux, every user can reach the socket. */
+const MAX_MESSAGE_LENGTH = 4 * 2 ** 20;
 
 /**
  * Returns the release function, or undefined after notifying the process that holds the profile.
@@ -67,6 +69,7 @@ function listen(name: string, acceptLaunch: AcceptLaunch): Promise<Server | unde
     let text = '';
     socket.setEncoding('utf8').on('data', (part: string) => {
       text += part;
+      if (text.length > MAX_MESSAGE_LENGTH) socket.destroy();
     });
     socket.on('error', () => {});
     socket.on('end', () => {
