@@ -1,7 +1,9 @@
 // The main process. Its log opens before anything else is loaded.
 import { bootLog, describeError } from './core/boot-diagnostics.ts';
 import { preparePaths } from './core/paths.ts';
+import { completeSearchPath } from './core/search-path.ts';
 
+completeSearchPath();
 try {
   preparePaths();
 } catch (error) {

@@ -1,8 +1,8 @@
 // The environment of a program that an app starts.
-import { homedir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { withoutModelKeys } from '../../contracts/engine/model-keys.ts';
 import { getDotFolder } from '../core/paths.ts';
+import { usualToolFolders } from '../core/search-path.ts';
 
 interface EnvironmentRequest {
   manifest: Record<string, unknown> | undefined;
@@ -36,12 +36,9 @@ export function composeEnvironment(request: EnvironmentRequest): NodeJS.ProcessE
 
 /** PATH, then the usual install folders: a desktop started from a launcher has a short PATH. */
 export function userToolFolders(): string[] {
-  const usual = isWindows
-    ? []
-    : [join(homedir(), '.local', 'bin'), '/opt/homebrew/bin', '/usr/local/bin'];
   const own = [join(getDotFolder(), 'bin'), dirname(process.execPath)];
   const inherited = (process.env.PATH ?? '').split(delimiter).filter(Boolean);
-  return [...new Set([...inherited, ...usual, ...systemFolders(), ...own])];
+  return [...new Set([...inherited, ...usualToolFolders(), ...systemFolders(), ...own])];
 }
 
 const systemFolders = () =>
