@@ -1,6 +1,6 @@
-import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import { atomicWrite, renameWithRetrySync } from '@kivostrell/node-kit/atomic-write';
 import type { AuthoringOp, PrepareResult } from '../../../../contracts/authoring/commands.ts';
 import {
   WORKSPACE_FILES,
@@ -97,7 +97,7 @@ function setFilesAside({ dir, runId }: WorkflowRun): string | undefined {
   const history = join(dir, WORKSPACE_FILES.toolFolder, 'replaced');
   mkdirSync(history, { recursive: true });
   const target = mkdtempSync(join(history, `${Date.now()}-${runId}-`));
-  for (const name of names) renameSync(join(dir, name), join(target, name));
+  for (const name of names) renameWithRetrySync(join(dir, name), join(target, name));
   for (const old of listVisible(history).sort().slice(0, -KEPT_REPLACEMENTS)) {
     rmSync(join(history, old), { recursive: true, force: true });
   }
