@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { spawnCommandFor } from './windows-programs.ts';
 
-test('on Windows a batch file runs in the shell, with arguments that it cannot misread', () => {
+test('on Windows the shell runs batch files and command lines, and misreads no quotes', () => {
   const folder = mkdtempSync(join(tmpdir(), 'programs-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   for (const name of ['npm', 'npm.cmd', 'git.exe', 'git.cmd'])
@@ -21,6 +21,10 @@ test('on Windows a batch file runs in the shell, with arguments that it cannot m
   expect(commandFor('C:\\x y\\a.CMD', 'C:\\')).toEqual({
     ...started,
     program: '"C:\\x y\\a.CMD" "C:\\\\"',
+  });
+  expect(commandFor('cmd', '/d', '/c', 'type "a b.txt"')).toEqual({
+    ...started,
+    program: 'type "a b.txt"',
   });
   for (const program of ['git', 'unknown', 'C:\\npm']) {
     expect(commandFor(program, '100%')).toEqual({ program, args: ['100%'], shell: false });

@@ -24,7 +24,13 @@ export function spawnCommandFor(
   env: NodeJS.ProcessEnv,
   platform = process.platform,
 ): SpawnCommand {
-  const program = platform === 'win32' ? findBatchFile(name, env) : undefined;
+  if (platform !== 'win32') return { program: name, args, shell: false };
+  // Node escapes quotes in arguments, but its own shell option passes a command line on as it is.
+  const [flag = '', commandLine = ''] = args.slice(-2);
+  if (/^cmd(\.exe)?$/i.test(name) && /^\/c$/i.test(flag)) {
+    return { program: commandLine, args: [], shell: true };
+  }
+  const program = findBatchFile(name, env);
   if (!program) return { program: name, args, shell: false };
   const words = [program, ...args];
   // The shell expands these even inside quotes.
