@@ -34,6 +34,9 @@ export function formatElementBlock({
     ...(tag ? [`- 标签: ${tag}`] : []),
     ...(text ? [`- 文本: "${text.slice(0, 100)}"`] : []),
     ...(style ? [`- 样式: \`${style}\``] : []),
-    ...(html ? ['- HTML:', `${fence}html`, html.slice(0, 2000), fence] : []),
+    ...(html ? ['- HTML:', `${fence}html`, withoutFences(html.slice(0, 2000)), fence] : []),
   ].join('\n');
 }
+
+/** An app's page must not be able to end the code block, and go on in the user's name. */
+const withoutFences = (html: string) => html.replaceAll(fence, '&#96;&#96;&#96;');

@@ -21,11 +21,13 @@ const GAP = 8;
 export const quickActionsOf = (tag: string) =>
   [...(QUICK_ACTIONS.find(({ tags }) => tags.test(tag))?.actions ?? []), 'remove'] as const;
 
+/** In a message to the agent, a line of its own would pass for the user's words. */
+const toLine = (text: string) => text.replace(/\s*[\r\n\u2028\u2029]\s*/g, ' ').trim();
+
 /** The record comes from an app's page, which may post anything. */
 export function parseSelectedElement(payload: unknown): SelectedElementInfo | undefined {
   if (!isRecord(payload) || !isRecord(payload.rect)) return undefined;
-  const text = (value: unknown, max = 200) =>
-    typeof value === 'string' ? value.slice(0, max) : '';
+  const text = (value: unknown) => (typeof value === 'string' ? toLine(value.slice(0, 200)) : '');
   const [selector, tag] = [text(payload.selector), text(payload.tag)];
   if (!selector || !tag) return undefined;
   const { rect, styles, breadcrumbs } = payload;
@@ -35,7 +37,7 @@ export function parseSelectedElement(payload: unknown): SelectedElementInfo | un
     selector,
     tag,
     text: text(payload.text),
-    html: text(payload.html, 5000),
+    html: typeof payload.html === 'string' ? payload.html.slice(0, 5000) : '',
     breadcrumbs: Array.isArray(breadcrumbs) ? breadcrumbs.slice(-6).map((step) => text(step)) : [],
     styles: Object.fromEntries(properties.map(([name, value]) => [text(name), text(value)])),
     rect: { x: side('x'), y: side('y'), width: side('width'), height: side('height') },
@@ -50,7 +52,7 @@ export function buildElementRequest(element: SelectedElementInfo, request: strin
     `- ${t('elementEdit.tag')}: ${element.tag}`,
     ...(element.text ? [`- ${t('elementEdit.text')}: "${element.text.slice(0, 100)}"`] : []),
     ...(styles ? [`- ${t('elementEdit.styles')}: ${styles}`] : []),
-    `- HTML: ${element.html.slice(0, 2000)}`,
+    `- HTML: ${toLine(element.html.slice(0, 2000))}`,
     '',
     `${t('elementEdit.request')}: ${request.trim()}`,
   ].join('\n');
