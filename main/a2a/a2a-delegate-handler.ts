@@ -31,7 +31,10 @@ export function createA2ADelegateHandler(
       const completion = await service
         .waitForCompletion(correlationId, signal, heartbeat)
         .catch(() => undefined);
-      if (!completion) return { error: `Delegation to "${appName}" was cancelled or timed out.` };
+      if (!completion) {
+        if (signal.reason?.name !== 'TimeoutError') service.withdraw(ack.messageId);
+        return { error: `Delegation to "${appName}" was cancelled or timed out.` };
+      }
       if (completion.status === 'completed') return { text: completion.text };
       return { error: completion.text || `App-agent "${appName}" reported a failure.` };
     },

@@ -47,6 +47,12 @@ export class A2AService {
     }
   }
 
+  /** For a request that the user has stopped: its target stops too, or doesn't begin. */
+  withdraw(messageId: string): void {
+    const envelope = this.bus.find(messageId)?.envelope;
+    if (envelope) this.bus.complete(completionOf(envelope, 'failed', 'The request was stopped.'));
+  }
+
   send(draft: A2ADraft): A2ADeliveryAck {
     const id = draft.id ?? makeA2AId('msg');
     const refusal = this.#refuse(draft.to);

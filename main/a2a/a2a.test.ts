@@ -123,10 +123,12 @@ test('a delegation hears progress, and ends with the answer, a failure or its ab
   ]);
   expect(await handler.listTargets({ appId: 'plain', op: 'update' })).toEqual([]);
 
+  const unanswered = { error: 'Delegation to "Notes" was cancelled or timed out.' };
   const cases = [
     ['completed', { text: 'Reply' }],
     ['failed', { error: 'Reply' }],
-    ['aborted', { error: 'Delegation to "Notes" was cancelled or timed out.' }],
+    ['AbortError', unanswered],
+    ['TimeoutError', unanswered],
   ] as const;
   for (const [end, expected] of cases) {
     const stop = new AbortController();
@@ -136,11 +138,13 @@ test('a delegation hears progress, and ends with the answer, a failure or its ab
     const envelope = await vi.waitUntil(firstPending, { interval: 1 });
     service.reportActivity('another');
     service.reportActivity(envelope.correlationId);
-    if (end === 'aborted') stop.abort();
-    else service.bus.complete(completionOf(envelope, end, 'Reply'));
+    if (end.endsWith('Error')) stop.abort(new DOMException('', end));
+    else service.bus.complete(completionOf(envelope, end as 'completed' | 'failed', 'Reply'));
     expect(await outcome).toEqual(expected);
     service.reportActivity(envelope.correlationId);
     expect(heartbeat).toHaveBeenCalledOnce();
+    // Only after a timeout may the app's agent go on.
+    expect(service.bus.listPending().length, end).toBe(end === 'TimeoutError' ? 1 : 0);
   }
   expect(service.bus.listenerCount('event')).toBe(0);
 });

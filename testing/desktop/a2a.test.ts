@@ -153,6 +153,22 @@ test('the main agent delegates to an open app with its tool', async () => {
   await desktop.shell.getByText('Notes has one note.').waitFor();
   expect(JSON.stringify(model.requests.at(-1)?.body.messages.at(-1))).toContain('Just one.');
   expect(await cardWith('Just one.', 'completed').count()).toBe(1);
+
+  // The user's stop reaches the app's agent too.
+  turns.push({ tools: [{ name: 'a2a_delegate', input: { app_id: NOTES, request: 'Again' } }] });
+  const lateTurn = holdTurn();
+  await say(desktop.shell, 'Count them again.');
+  await cardWith('Again', 'running').waitFor();
+  await untilModelWasAsked();
+  await choose('Stop');
+  await desktop.shell.getByRole('dialog').getByRole('button', { name: 'Stop' }).click();
+  await cardWith('The request was stopped.', 'failed').waitFor();
+  const requestCount = model.requests.length;
+  lateTurn({ tools: [{ name: 'notes__search', input: { query: 'milk' } }] });
+  turns.push({ text: 'Hello.' });
+  await say(desktop.shell, 'Hi');
+  await desktop.shell.getByText('Hello.', { exact: true }).waitFor();
+  expect(model.requests.length).toBe(requestCount + 1);
 });
 
 test("an app's page speaks only as itself, and its tasks run in turn with the user's consent", async () => {

@@ -334,6 +334,7 @@ export interface A2ADelegateHandler {
     appId: string;
     appName: string;
     requestText: string;
+    /** After a timeout, whose reason is a `TimeoutError`, the agent may go on; else it has to stop. */
     signal: AbortSignal;
     heartbeat?: () => void;
   }): Promise<{ text: string; error?: undefined } | { error: string; text?: undefined }>;

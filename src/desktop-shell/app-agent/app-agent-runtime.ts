@@ -192,17 +192,25 @@ class AppAgentRuntime {
     const stopReporting = session.subscribe((event?: AgentEvent) => {
       if (event?.runId === runId && isA2AProgressEvent(event)) ping();
     });
+    // The user may stop the request where it came from.
+    const stopIfClosed = () => {
+      const isOpen = this.state.getState().open.some(({ envelope }) => envelope.id === runId);
+      if (!isOpen) session.abort(runId).catch(() => {});
+    };
+    const stopFollowing = this.state.subscribe(stopIfClosed);
     try {
       const locale = currentLocale();
       const message = buildA2AContextualMessage(text, this.#settledHistory(), locale);
       const attached = await withFiles(message, context?.files ?? []);
       const displayMessage = formatInboundA2AText(task);
       await session.send(attached.message, { ...attached.options, runId, displayMessage, locale });
+      stopIfClosed();
       const { status, content, error } = await session.waitForAnswer(runId);
       if (status === 'aborted') throw new Error(t('appAgent.stopped'));
       if (status === 'error') throw new Error(error || 'agent run failed');
       return formatA2ACompletionText(content.trim()) || t('appAgent.completed');
     } finally {
+      stopFollowing();
       stopReporting();
     }
   }

@@ -59,8 +59,9 @@ export class AgentSession {
     return (await this.#request<{ runId: string }>('session.send', { ...options, message })).runId;
   }
 
-  abort(): Promise<void> {
-    return this.#request('session.abort');
+  /** Stops this run, also before its turn; by default the present one. */
+  abort(runId?: string): Promise<void> {
+    return this.#request('session.abort', { runId });
   }
 
   /** The run's finished answer, however the run ended. Rejects if the session is closed first. */

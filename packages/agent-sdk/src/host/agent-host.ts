@@ -55,7 +55,7 @@ export class AgentHost {
         }
         return { runId: session.send(params) };
       case 'session.abort':
-        return session.abortCurrentRun();
+        return session.abortRun(params.runId);
       case 'tool.register':
         return session.registerTool(peer, params.tool);
       case 'tool.result':

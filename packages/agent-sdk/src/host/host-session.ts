@@ -88,8 +88,9 @@ export class HostSession implements SessionRecord {
     return runId;
   }
 
-  abortCurrentRun(): void {
-    this.#runs.values().next().value?.abort();
+  /** The present one by default. */
+  abortRun(runId = this.#runs.keys().next().value ?? ''): void {
+    this.#runs.get(runId)?.abort();
   }
 
   /** Resolves when all runs have ended. */

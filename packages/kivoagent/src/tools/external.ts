@@ -61,7 +61,7 @@ export async function delegateTools(
         minIdleMs,
         Number(process.env.KIVOAGENT_A2A_DELEGATE_IDLE_TIMEOUT_MS) || 180_000,
       );
-      const timer = setTimeout(() => idle.abort(), idleMs);
+      const timer = setTimeout(() => idle.abort(new DOMException('idle', 'TimeoutError')), idleMs);
       try {
         const limit = AbortSignal.any([idle.signal, AbortSignal.timeout(maxDelegationMs)]);
         const { text, error } = await handler.delegate({
