@@ -4,6 +4,7 @@ import { createReadStream, createWriteStream } from 'node:fs';
 import { mkdir, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { retry } from '../retry.ts';
 
 const MAX_REDIRECTS = 5;
 const IDLE_TIMEOUT_MS = 30_000;
@@ -63,7 +64,8 @@ export async function downloadVerified(source: Source, target: string, options: 
       readVerified(response, total, options, () => idle.refresh()),
       createWriteStream(partial, { flush: true }),
     );
-    await rename(partial, target);
+    // Windows scans the new file, and it cannot be renamed meanwhile.
+    await retry(() => rename(partial, target), process.platform === 'win32' ? 30_000 : 0);
   } catch (error) {
     throw stop.signal.reason ?? error;
   } finally {

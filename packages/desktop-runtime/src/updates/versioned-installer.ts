@@ -4,9 +4,10 @@
 //   versions/<version>/
 // An update adds a folder and then replaces `current`, each in one rename. So whenever it is
 // interrupted, one complete version starts.
-import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { mkdtemp, open, readdir, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { renameWithRetry, renameWithRetrySync } from '@kivostrell/node-kit/atomic-write';
 import { systemTools } from '@kivostrell/node-kit/system-tools';
 import semver from 'semver';
 import { extract } from 'tar';
@@ -49,7 +50,7 @@ export class VersionedInstaller implements Installer {
       const unpacked = join(scratch, VERSIONS_FOLDER, version);
       requireProgram(unpacked);
       await flushFiles(unpacked);
-      if (existsSync(folder)) await rename(folder, join(scratch, 'replaced'));
+      if (existsSync(folder)) await renameWithRetry(folder, join(scratch, 'replaced'));
       // Windows scans new programs for some seconds, and they cannot be moved meanwhile.
       await retry(() => rename(unpacked, folder), process.platform === 'win32' ? 30_000 : 0);
     });
@@ -60,7 +61,7 @@ export class VersionedInstaller implements Installer {
     requireProgram(folder);
     const next = `${this.#currentFile}.next`;
     writeFileSync(next, `${version}\n`, { flush: true });
-    renameSync(next, this.#currentFile);
+    renameWithRetrySync(next, this.#currentFile);
     if (relaunches) this.relaunch();
   }
 
