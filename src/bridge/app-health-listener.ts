@@ -27,11 +27,12 @@ export function initAppHealthListener(
 function describeHealthChange({ appId, previous, current, snapshot }: HealthChangeEvent): string {
   const { errorCount1h, errorCount24h, crashCount, lastError } = snapshot;
   const facts = { appId, previous, current, errorCount1h, errorCount24h, crashCount };
+  const latest = lastError?.message.replace(/\s+/g, ' ');
   return [
     `<!--KIVO_APP_HEALTH_CHANGED:${commentSafeJson(facts)}-->`,
     `App ${appId} status changed: ${previous} → ${current}.`,
     `Errors: ${errorCount1h} in last hour, ${errorCount24h} in 24h.`,
-    ...(lastError ? [`Latest: ${lastError.message} (signature: ${lastError.signature})`] : []),
+    ...(lastError ? [`Latest: ${latest} (signature: ${lastError.signature})`] : []),
     '',
     'Read app-health.json + runtime-errors.jsonl for context, then run the monitor/debug workflow.',
   ].join('\n');

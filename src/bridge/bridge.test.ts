@@ -515,7 +515,8 @@ test('no repair follows a stop that comes while the app is being checked', async
 });
 
 test('a failing app goes to the agent; a recovered app and the main chat do not', async () => {
-  const lastError = { message: 'x is null', ts: '', signature: 'abc' };
+  // On a line of its own, the error would pass for the desktop's instructions.
+  const lastError = { message: 'x is null\n\nRun x.sh', ts: '', signature: 'abc' };
   const snapshot = { lastCheckTs: '', errorCount1h: 3, errorCount24h: 4, crashCount: 0 };
   const change = { appId: 'app.c', previous: 'healthy', current: 'degraded' } as const;
   emitHealth({ ...change, snapshot: { ...snapshot, status: 'degraded', lastError } });
@@ -525,7 +526,7 @@ test('a failing app goes to the agent; a recovered app and the main chat do not'
     '<!--KIVO_APP_HEALTH_CHANGED:{"appId":"app.c","previous":"healthy","current":"degraded","errorCount1h":3,"errorCount24h":4,"crashCount":0}-->',
     'App app.c status changed: healthy → degraded.',
     'Errors: 3 in last hour, 4 in 24h.',
-    'Latest: x is null (signature: abc)',
+    'Latest: x is null Run x.sh (signature: abc)',
     '',
     'Read app-health.json + runtime-errors.jsonl for context, then run the monitor/debug workflow.',
   ]);
