@@ -567,7 +567,7 @@ test('a marker reaches into an app only if the run works on it, and never from a
   const write = {
     toolCallId: 't',
     name: 'write_file',
-    input: { path: 'apps/app.q/a.js' },
+    input: { path: 'apps\\app.q\\a.js' },
     summary: '',
   };
   const probe = { action: 'script', requestId: 'r', payload: { script: '1' } };

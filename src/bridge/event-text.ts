@@ -6,7 +6,7 @@ export function extractToolDetail(input: unknown): string {
   if (!input || typeof input !== 'object') return '';
   const fields = input as Record<string, unknown>;
   const path = fields.path || fields.filePath;
-  if (typeof path === 'string') return path.slice(path.lastIndexOf('/') + 1);
+  if (typeof path === 'string') return path.split(/[/\\]/).at(-1) ?? '';
   if (typeof fields.query === 'string') return fields.query.slice(0, 60);
   if (typeof fields.url === 'string') return fields.url.slice(0, 80);
   if (typeof fields.command === 'string') {

@@ -88,7 +88,7 @@ test.each(concreteProtocols)(
             ),
             bash('rm -r docs; ls'),
             call('Grep', { pattern: 'GUIDE' }),
-            call('Glob', { pattern: '*.html' }),
+            call('Glob', { pattern: 'app\\*.html' }),
           ],
         },
         { text: 'Done.' },

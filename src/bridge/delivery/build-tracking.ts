@@ -160,7 +160,7 @@ export class BuildTracking {
 
   #noteWrite(toolCallId: string, input: unknown): void {
     const path = isRecord(input) ? String(input.path).trim() : '';
-    const appId = /^(?:\.\/)?apps\/([^/\\]+)/.exec(path)?.[1] ?? this.#run.appId;
+    const appId = /^(?:\.[/\\])?apps[/\\]([^/\\]+)/.exec(path)?.[1] ?? this.#run.appId;
     if (!this.#join(appId)) return;
     this.#writes.set(toolCallId, appId);
     this.#advance('coding');

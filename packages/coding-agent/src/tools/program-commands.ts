@@ -34,6 +34,7 @@ export async function git(args: string[], call: AgentCall): Promise<string> {
     `http.curloptResolve=${url.hostname}:${url.port || 443}:${pinned}`,
     'http.followRedirects=false',
     'core.symlinks=false',
+    'core.longpaths=true',
   ];
   const branch = typeof values.branch === 'string' ? [`--branch=${values.branch}`] : [];
   const clone = ['clone', '--quiet', '--depth=1', ...branch, '--', url.href, target];

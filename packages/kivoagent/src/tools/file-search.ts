@@ -36,9 +36,11 @@ export async function findFiles(
   return { files, isComplete: true };
 }
 
-/** A pattern without a slash matches the file name in any folder. */
-export const globMatcher = (glob: string): ((path: string) => boolean) =>
-  picomatch(glob, { dot: true, basename: !glob.includes('/') });
+/** A pattern without a slash matches the file name in any folder. Models on Windows write "src\*.js". */
+export function globMatcher(glob: string): (path: string) => boolean {
+  const pattern = glob.replace(/\\(?=[\p{L}\p{N}_*])/gu, '/');
+  return picomatch(pattern, { dot: true, basename: !pattern.includes('/') });
+}
 
 const maxLineLength = 300;
 const maxLines = 200;
