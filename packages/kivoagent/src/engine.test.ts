@@ -547,7 +547,7 @@ test('a risky command never runs without approval', async () => {
   const terminalProvider = { execute } as unknown as TerminalProvider;
   // The isolates would move the command behind the "#" for the reader, though not for the shell.
   const command = 'rm -r build \u2067\u2066#';
-  const remove = { tools: [{ id: 't1', name: 'terminal', input: { command } }] };
+  const remove = { tools: [{ id: 't1', name: 'terminal', input: { command, cwd: '/' } }] };
   const { engine, start, say } = await open(
     (_request, index) => (index % 2 === 0 ? remove : { text: 'ok' }),
     { terminalProvider },
@@ -564,7 +564,7 @@ test('a risky command never runs without approval', async () => {
         expect(engine.confirmAction(staleId, true)).toBe(false);
         staleId = event.toolUseId;
         expect(event).not.toHaveProperty('timeoutMs');
-        expect(event.description).toMatch(/\n\nrm -r build \ufffd\ufffd#$/);
+        expect(event.description).toMatch(/\nFolder: \/\n\nrm -r build \ufffd\ufffd#$/);
         expect(engine.confirmAction(event.toolUseId, approved)).toBe(true);
       }
     }

@@ -114,13 +114,15 @@ async function findRefusal(
   }
   if (verdict.kind === 'allow') return undefined;
   if (verdict.kind === 'refuse') return `This command is refused: ${verdict.reason}.`;
-  const [title, why] = inLocale(
+  const [title, why, folder] = inLocale(
     call.request,
-    ['Run this command?', `Why you are asked: ${verdict.reason}.`],
-    ['要运行这条命令吗？', `询问原因：${verdict.reasonZh}。`],
+    ['Run this command?', `Why you are asked: ${verdict.reason}.`, 'Folder: '],
+    ['要运行这条命令吗？', `询问原因：${verdict.reasonZh}。`, '文件夹：'],
   );
-  // The reason comes first: a long command would hide it.
-  const description = `${why}\n\n${command}`;
+  // The same command does more harm elsewhere than in the run's own folder.
+  const place = cwd ? `\n${folder}${(await locate(cwd, call)).absolutePath}` : '';
+  // The command comes last: a long one would hide the rest.
+  const description = `${why}${place}\n\n${command}`;
   const isApproved = await call.confirm({ title, description, risk: 'high' });
   return isApproved ? undefined : `The user did not allow this command: ${verdict.reason}.`;
 }
