@@ -43,11 +43,10 @@ export function spawnCommandFor(
 
 function findBatchFile(name: string, env: NodeJS.ProcessEnv): string | undefined {
   if (/\.(cmd|bat)$/i.test(name)) return name;
-  // The system itself finds everything but batch files.
   if (/[\\/.]/.test(name)) return undefined;
   const folders = (env.PATH ?? env.Path ?? '').split(delimiter).filter(Boolean);
-  const found = folders
-    .flatMap((folder) => programFileNames(name, 'win32').map((file) => join(folder, file)))
-    .find((path) => existsSync(path));
-  return found && /\.(cmd|bat)$/.test(found) ? found : undefined;
+  const find = (extension: string) =>
+    folders.map((folder) => join(folder, name + extension)).find((path) => existsSync(path));
+  // The system itself finds everything but batch files, and passes any argument on.
+  return find('.exe') ? undefined : (find('.cmd') ?? find('.bat'));
 }
