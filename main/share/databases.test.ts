@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
-import { VisitorStorage } from './databases.ts';
+import { ShareAudit, VisitorStorage } from './databases.ts';
 
 test('visitors can fill only their part of the disk, and remove what they saved', async () => {
   await useTemporaryUserData();
@@ -15,4 +15,16 @@ test('visitors can fill only their part of the disk, and remove what they saved'
   for (const key of keys) storage.remove('app', key);
   storage.set('app', 'new', 'x'.repeat(50_000));
   storage.close('app');
+});
+
+test('a visitor who makes calls without end only replaces the oldest rows of the audit trail', async () => {
+  await useTemporaryUserData();
+  const audit = new ShareAudit({ maxRows: 150 });
+  const call = { app_id: 'app', session_id: 's', method: 'storage.get', key: null, error: null };
+  for (let ts = 1; ts <= 1000; ts++) {
+    audit.append({ ...call, ts, shortcode: 'code', status: 'ok', visitor_ip_hint: null });
+  }
+  const rows = audit.recent('code', 1000);
+  expect([rows.length, rows[0]?.ts, rows.at(-1)?.ts]).toEqual([150, 1000, 851]);
+  audit.dispose();
 });

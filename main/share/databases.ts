@@ -14,6 +14,8 @@ const AUDIT_RETENTION_MS = 7 * 86_400_000;
 const PRUNE_INTERVAL_MS = 3_600_000;
 const AUDIT_BATCH_ROWS = 100;
 const AUDIT_FLUSH_MS = 200;
+/** At most some 400 MB: anyone with the link can make a new row with every call. */
+const MAX_AUDIT_ROWS = 100_000;
 
 function openDatabase(folder: string, name: string, schema: string): DatabaseSync {
   mkdirSync(folder, { recursive: true });
@@ -125,11 +127,16 @@ export class ShareAudit {
     `INSERT INTO share_audit VALUES (NULL, :ts, :app_id, :shortcode, :session_id, :method, :key,
        :status, :error, :visitor_ip_hint)`,
   );
+  readonly #dropExcess = this.#database.prepare(
+    'DELETE FROM share_audit WHERE id <= (SELECT max(id) FROM share_audit) - ?',
+  );
+  readonly #maxRows: number;
   readonly #pruneTimer = setInterval(() => this.#prune(), PRUNE_INTERVAL_MS).unref();
   #unwritten: AuditRow[] = [];
   #flushTimer: NodeJS.Timeout | undefined;
 
-  constructor() {
+  constructor({ maxRows = MAX_AUDIT_ROWS } = {}) {
+    this.#maxRows = maxRows;
     this.#prune();
   }
 
@@ -159,6 +166,7 @@ export class ShareAudit {
     const rows = this.#unwritten.splice(0);
     this.#write(() => {
       for (const row of rows) this.#insert.run({ ...row });
+      this.#dropExcess.run(this.#maxRows);
     });
   }
 
