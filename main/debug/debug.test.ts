@@ -101,6 +101,15 @@ test('a full window refuses only its own channel and app, until its oldest call 
   expect(checkRateLimit('simulate', 'a', 60_001)).toBeUndefined();
 });
 
+test('a full window ends on time although the clock was set back meanwhile', () => {
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  for (let call = 0; call < 30; call++) checkRateLimit('simulate', 'c');
+  vi.setSystemTime(Date.now() - 86_400_000);
+  vi.advanceTimersByTime(60_001);
+  expect(checkRateLimit('simulate', 'c')).toBeUndefined();
+});
+
 test('a fatal or repeated error starts one repair at a time; a report or the watchdog ends it', () => {
   vi.useFakeTimers({ now: new Date(2026, 0, 1, 9) });
   onTestFinished(() => void vi.useRealTimers());

@@ -15,7 +15,8 @@ const buckets = new Map<string, number[]>();
 export function checkRateLimit(
   channel: LimitedChannel,
   appId: string,
-  now = Date.now(),
+  // Not the time of day: after the clock was set back, a full window would last that much longer.
+  now = performance.now(),
 ): DebugFailure | undefined {
   const { windowMs, maxCalls } = DEBUG_RATE_LIMITS[channel];
   const key = `${channel}:${appId}`;

@@ -197,6 +197,16 @@ test('the limiter forgets hosts after 30 s, and its cooldown after 5 minutes', (
   ]);
 });
 
+test("a scan's cooldown ends on time although the clock was set back meanwhile", () => {
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  for (let n = 0; n < 16; n++) checkAndRecord('c', `host${n}`);
+  expect(checkAndRecord('c', 'x').allowed).toBe(false);
+  vi.setSystemTime(Date.now() - 86_400_000);
+  vi.advanceTimersByTime(300_001);
+  expect(checkAndRecord('c', 'x').allowed).toBe(true);
+});
+
 test('a packaged build takes its keys only from the keychain, behind one dialog per attempt on macOS', async () => {
   const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
   onTestFinished(() => platform.mockRestore());

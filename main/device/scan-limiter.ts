@@ -20,7 +20,8 @@ export function checkAndRecord(
   appId: string,
   host: string,
   laneName: 'unicast' | 'broadcast' = 'unicast',
-  now = Date.now(),
+  // Not the time of day: after the clock was set back, a cooldown would last that much longer.
+  now = performance.now(),
 ): RateLimitDecision {
   const key = `${laneName} ${appId}`;
   const lane = lanes.get(key) ?? { lastTouched: new Map<string, number>(), cooldownEnd: 0 };

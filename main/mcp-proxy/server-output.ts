@@ -86,7 +86,8 @@ export class ServerOutput {
   }
 
   #countNoise(length: number): void {
-    const now = Date.now();
+    // Not the time of day: after the clock was set back, a talkative server would be ended for a flood.
+    const now = performance.now();
     if (now - this.#noise.since > noiseBudget.windowMs) this.#noise = { since: now, length: 0 };
     this.#noise.length += length;
     if (this.#noise.length > noiseBudget.length) this.#reportFlood();

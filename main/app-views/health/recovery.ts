@@ -37,7 +37,8 @@ export class Recovery {
   }
 
   recover(loss: Loss): void {
-    const now = Date.now();
+    // Not the time of day: after the clock was set back, losses of long ago would use up the attempts.
+    const now = performance.now();
     const earlier = this.#lossTimes.get(loss.appId) ?? [];
     const times = [...earlier.filter((time) => now - time < ATTEMPT_WINDOW_MS), now];
     this.#lossTimes.set(loss.appId, times);
