@@ -17,6 +17,17 @@ test('visitors can fill only their part of the disk, and remove what they saved'
   storage.close('app');
 });
 
+test('a visitor cannot halt the desktop with a list of endless keys', async () => {
+  await useTemporaryUserData();
+  const storage = new VisitorStorage();
+  for (const name of ['a', 'b', 'c']) storage.set('app', name + 'x'.repeat(500_000), 1);
+  expect(() => storage.list('app', '')).toThrow('name a prefix');
+  expect(storage.list('app', 'b')).toHaveLength(1);
+  storage.remove('app', `c${'x'.repeat(500_000)}`);
+  expect(storage.list('app', '')).toHaveLength(2);
+  storage.close('app');
+});
+
 test('a visitor who makes calls without end only replaces the oldest rows of the audit trail', async () => {
   await useTemporaryUserData();
   const audit = new ShareAudit({ maxRows: 150 });

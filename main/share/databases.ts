@@ -10,6 +10,8 @@ import { openOrReplace } from '../core/damaged-database.ts';
 import { ShareCallError } from './call-error.ts';
 
 const SQLITE_FULL = 13;
+/** The main process stands still while it reads them. */
+const MAX_LISTED_CHARS = 1024 * 1024;
 const AUDIT_RETENTION_MS = 7 * 86_400_000;
 const PRUNE_INTERVAL_MS = 3_600_000;
 const AUDIT_BATCH_ROWS = 100;
@@ -94,8 +96,17 @@ export class VisitorStorage {
   }
 
   list(appId: string, prefix: string): string[] {
-    const rows = this.#storeOf(appId).list.all({ prefix });
-    return rows.map(({ key }) => String(key));
+    const keys: string[] = [];
+    let chars = 0;
+    for (const row of this.#storeOf(appId).list.iterate({ prefix })) {
+      const key = String(row.key);
+      chars += key.length;
+      if (chars > MAX_LISTED_CHARS) {
+        throw new ShareCallError('QUOTA_EXCEEDED', 'too many keys to list at once; name a prefix');
+      }
+      keys.push(key);
+    }
+    return keys;
   }
 
   /** Lets go of the file, so that the app can be deleted. */
