@@ -1,4 +1,5 @@
 import { escapeHtml } from '../escape-html.ts';
+import { isRawText, TagReader } from '../page-checks/tags.ts';
 import { ownValue } from '../records.ts';
 
 export const placeholderPattern = /\{\{\s*([A-Z_][A-Z0-9_]*)\s*\}\}/g;
@@ -28,12 +29,31 @@ export function substituteConfigValues(
     isGiven(key) ? escapeHtml(String(values[key])) : placeholder,
   );
   const keys = listPlaceholderKeys(html);
-  const rawTexts = html.matchAll(/<(script|style)\b[^>]*>([\s\S]*?)<\/\1>/gi);
   return {
     html: filled,
     substituted: keys.filter(isGiven),
     missing: keys.filter((key) => !isGiven(key)),
-    has_residual_placeholders: /\{\{[^}]+\}\}/.test(filled),
-    unsafe_context_keys: listPlaceholderKeys(Array.from(rawTexts, ([, , text]) => text).join('|')),
+    has_residual_placeholders: hasBracedText(filled),
+    unsafe_context_keys: listPlaceholderKeys(listRawTexts(html).join('|')),
   };
+}
+
+/** Searches between the closing braces: a pattern takes quadratic time on unclosed ones. */
+const hasBracedText = (text: string) =>
+  text
+    .split('}}')
+    .slice(0, -1)
+    .some((part) => /\{\{./s.test(part.slice(part.lastIndexOf('}') + 1)));
+
+/** The content of the page's scripts and styles. */
+function listRawTexts(html: string): string[] {
+  const texts: string[] = [];
+  const tags = new TagReader(html);
+  for (let tag = tags.next(); tag; tag = tags.next()) {
+    if (tag.isClosing || !isRawText(tag.name)) continue;
+    const start = tag.end;
+    tags.skipRawText(tag.name);
+    texts.push(html.slice(start, tags.position));
+  }
+  return texts;
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { cpuMsOf } from '../../testing/cpu-time.ts';
 import { buildInstallSetupContext, resolveInstallAction } from './install-plan.ts';
 import { validateInstallResult } from './install-result.ts';
 import { substituteConfigValues } from './placeholders.ts';
@@ -46,6 +47,16 @@ test('values are escaped and inserted literally', () => {
     has_residual_placeholders: true,
     unsafe_context_keys: ['N'],
   });
+});
+
+test('a page of unclosed braces and tags is filled in linear time', () => {
+  for (const opening of ['{{', '<script ', '<style>']) {
+    const html = opening.repeat(100_000);
+    expect(
+      cpuMsOf(() => substituteConfigValues(html, {})),
+      opening,
+    ).toBeLessThan(1000);
+  }
 });
 
 test('the install plan follows from the page and the setup', () => {
