@@ -15,8 +15,19 @@ import { upsertSavedConfig } from './saved-configs.ts';
 
 const { setState: set, getState: get } = useKivoAgentBridge;
 
+const DISPOSE_RETRY_MS = 100;
+const MAX_DISPOSE_ATTEMPTS = 300;
+
+let startsSettled: Promise<unknown> = Promise.resolve();
+
 /** Starts the engine with the stored route, or attaches to it; returns whether it runs. */
-export async function startEngine(): Promise<boolean> {
+export function startEngine(): Promise<boolean> {
+  const start = startOnStoredRoute();
+  startsSettled = Promise.allSettled([startsSettled, start]);
+  return start;
+}
+
+async function startOnStoredRoute(): Promise<boolean> {
   const version = get()._configVersion;
   const [{ route: stored, apiKey }, environment] = await Promise.all([
     readLiveRouteAndKey(),
@@ -59,9 +70,21 @@ export async function startEngine(): Promise<boolean> {
  * has no model, unless the environment names one.
  */
 export async function restartWithoutRoute(): Promise<void> {
-  await desktopAPI()?.kivoagentDispose?.();
+  // A start that has read the route before it was cleared would bring its key back.
+  await startsSettled;
+  await endEngine();
   bumpConfigVersion();
   await startEngine();
+}
+
+/** The main process refuses while it replaces the engine, for example for another frame. */
+async function endEngine(): Promise<void> {
+  for (let attempt = 1; attempt <= MAX_DISPOSE_ATTEMPTS; attempt++) {
+    const answer = await desktopAPI()?.kivoagentDispose?.();
+    if (answer?.ok !== false) return;
+    await new Promise((resolve) => setTimeout(resolve, DISPOSE_RETRY_MS));
+  }
+  console.warn('[model-config] the engine could not be ended');
 }
 
 /** Starts the engine unless it already runs on the current route. False when it can't start. */

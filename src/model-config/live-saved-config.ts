@@ -22,6 +22,7 @@ export async function deleteLiveConfig(id: string): Promise<void> {
     await writeLiveApiKey(getKivoAgentRuntimeApi(), '');
     writeLiveRoute(noRoute);
   });
-  await deleteSavedConfig(id);
+  // First, because a start that is still under way saves its route again.
   await restartWithoutRoute();
+  await deleteSavedConfig(id);
 }

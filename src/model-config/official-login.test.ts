@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { openShellApi } from '../../testing/shell-api.ts';
+import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import {
   clearOfficialLogin,
   loadStoredOfficialJwt,
@@ -42,4 +43,15 @@ test('a logout ends the engine, which holds the token', async () => {
   await clearOfficialLogin();
   expect(await api.kivoagentGetStatus?.()).toMatchObject({ state: 'no-engine' });
   expect(await readLiveRouteAndKey()).toEqual({ route: undefined, apiKey: '' });
+});
+
+test('a logout while the engine starts ends it too', async () => {
+  const { api } = await openWithRoute('https://other.example');
+  const { promise: isStarting, resolve } = Promise.withResolvers<void>();
+  useKivoAgentBridge.subscribe(({ engineStatus }) => engineStatus === 'starting' && resolve());
+  const login = persistOfficialLogin({ jwt: 'token' });
+  await isStarting;
+  await clearOfficialLogin();
+  await login;
+  expect(await api.kivoagentGetStatus?.()).toMatchObject({ state: 'no-engine' });
 });
