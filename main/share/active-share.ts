@@ -16,6 +16,8 @@ export interface ActiveShare extends ShareRegistration {
   visitors: Set<Duplex>;
   /** File responses in progress. */
   downloads: Set<{ destroy(): void }>;
+  /** The latest pages, by everything that they were made from. */
+  pages: Map<string, Promise<Buffer>>;
 }
 
 export const hasExpired = ({ expiresAt }: ShareRegistration) => expiresAt <= Date.now();

@@ -16,12 +16,14 @@ import {
 } from './concurrency-gate.ts';
 import { readShareSetting } from './config.ts';
 import { buildRpcUrl } from './links.ts';
-import { injectVisitorScripts } from './page/inject.ts';
+import { pickShareBannerLang } from './page/banner.ts';
+import { injectVisitorScripts, type VisitorPage } from './page/inject.ts';
 import { VISITOR_NOISE_BUNDLE_PATH } from './page/rpc-client.ts';
 import { findPublicFile, readSharedManifest } from './shared-app.ts';
 
 const MAX_REQUEST_BODY = 10 * 1024 * 1024;
 const MAX_FILE_BYTES = 50 * 1024 * 1024;
+const MAX_KEPT_PAGES = 4;
 const noiseBundleFile = fileURLToPath(
   new URL('../../build/share-visitor/visitor-noise.js', import.meta.url),
 );
@@ -74,29 +76,50 @@ async function serve(
 
   const file = await findPublicFile(share, rest);
   if (!file) return sendText(response, 404, 'Not Found');
-  if ((await stat(file)).size > MAX_FILE_BYTES) {
+  const { ino, size, mtimeMs } = await stat(file);
+  if (size > MAX_FILE_BYTES) {
     return sendText(response, 413, `File Too Large (max ${MAX_FILE_BYTES} bytes)`);
   }
   const type = contentTypeOf(file);
   if (!type.startsWith('text/html')) return sendFile(file, request, response);
-  const html = await readFile(file, 'utf8');
-  // The scripts go into the head, whose tag an entry page may leave out. Fragments stay as they are.
-  const lacksHead = basename(file) === 'index.html' && !/<head[\s>]/i.test(html);
-  const source = lacksHead ? placeInHead(html, '') : html;
-  const page = renderPage(source, share, publicOrigin, request);
+  const details = describePage(share, publicOrigin, request);
+  const madeFrom = JSON.stringify([file, ino, size, mtimeMs, details]);
+  const page = await keepPage(share.pages, madeFrom, () => renderPage(file, details));
   // The page holds the share token, which may be rotated.
   response.setHeader('cache-control', 'no-store');
   sendText(response, 200, page, type);
 }
 
-function renderPage(
-  html: string,
+/** A crowd gets the same page, and rendering a large one blocks the main process each time. */
+function keepPage(
+  pages: ActiveShare['pages'],
+  key: string,
+  render: () => Promise<Buffer>,
+): Promise<Buffer> {
+  const known = pages.get(key);
+  if (known) return known;
+  const page = render();
+  page.catch(() => pages.delete(key));
+  pages.set(key, page);
+  const [oldest = ''] = pages.keys();
+  if (pages.size > MAX_KEPT_PAGES) pages.delete(oldest);
+  return page;
+}
+
+async function renderPage(file: string, details: VisitorPage): Promise<Buffer> {
+  const html = await readFile(file, 'utf8');
+  // The scripts go into the head, whose tag an entry page may leave out. Fragments stay as they are.
+  const lacksHead = basename(file) === 'index.html' && !/<head[\s>]/i.test(html);
+  return Buffer.from(injectVisitorScripts(lacksHead ? placeInHead(html, '') : html, details));
+}
+
+function describePage(
   { appId, shortcode, shareToken, shareMode = 'collab', pin }: ActiveShare,
   publicOrigin: string,
   request: IncomingMessage,
-): string {
+): VisitorPage {
   const bundleUrl = `/${shortcode}${VISITOR_NOISE_BUNDLE_PATH}`;
-  return injectVisitorScripts(html, {
+  return {
     client: {
       wsUrl: buildRpcUrl(publicOrigin, shortcode),
       shortcode,
@@ -106,9 +129,9 @@ function renderPage(
       e2eVisitorBundleUrl: existsSync(noiseBundleFile) ? bundleUrl : undefined,
     },
     sharedLibs: readSharedManifest(appId).shared_libs,
-    acceptLanguage: request.headers['accept-language'],
+    acceptLanguage: pickShareBannerLang(request.headers['accept-language']),
     abuseEmail: readShareSetting('ABUSE_EMAIL') ?? `abuse@${new URL(publicOrigin).hostname}`,
-  });
+  };
 }
 
 /** Bodies are counted and dropped. Returns whether the request may go on. */
@@ -144,7 +167,7 @@ async function sendFile(file: string, request: IncomingMessage, response: Server
 function sendText(
   response: ServerResponse,
   status: number,
-  text: string,
+  text: string | Buffer,
   type = 'text/plain; charset=utf-8',
 ): void {
   if (response.headersSent) return;

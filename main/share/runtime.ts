@@ -171,6 +171,7 @@ export class ShareHostRuntime {
       ...limits,
       visitors: new Set(),
       downloads: new Set(),
+      pages: new Map(),
     };
     this.#shares.set(appId, share);
     this.#deps.onChange?.();

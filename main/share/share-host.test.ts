@@ -154,6 +154,21 @@ test('an entry page gets the visitor scripts even without a head tag, a fragment
   expect((await get(share, 'part.html')).body).toBe('<p>part');
 });
 
+test('a crowd shares one rendering of a page, until the page changes', async () => {
+  // Each rendering warns of the refused library.
+  const manifest = {
+    ...JSON.parse(manifestWith({})['manifest.json']),
+    shared_libs: [{ cdn: 'x' }],
+  };
+  const folder = writeApp('a', { 'manifest.json': JSON.stringify(manifest) });
+  const share = await host.runtime.registerApp('a');
+  await Promise.all([get(share), get(share), get(share)]);
+  writeFileSync(join(folder, 'index.html'), page.replace('Hello', 'Howdy'));
+  expect((await get(share)).body).toContain('Howdy');
+  const warnings = vi.mocked(console.warn).mock.calls.map(String);
+  expect(warnings.filter((text) => text.includes('malformed cdn url'))).toHaveLength(2);
+});
+
 test('visitors have their own keys and one common state, and calls are audited', async () => {
   const share = await host.runtime.registerApp('a');
   const otherShare = await host.runtime.registerApp('b');
