@@ -44,6 +44,15 @@ test('a conversation is restored without its display-only parts', () => {
   });
 });
 
+test('chats are only written again after a change', () => {
+  const setItem = vi.spyOn(localStorage, 'setItem');
+  const writes = () => setItem.mock.calls.filter(([key]) => key.includes('messages')).length;
+  const chats = { main: [message('one')], edit: [message('other')] };
+  for (const saved of [chats, chats, { ...chats, main: [message('two')] }]) persistMessages(saved);
+  expect(writes()).toBe(2);
+  expect(loadPersistedMessages()).toEqual({ main: [message('two')], edit: [message('other')] });
+});
+
 test('only the frame that renders the chat writes transcripts; a corrupt value loads nothing', () => {
   globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ = undefined;
   persistMessages({ main: [message('hi')] });

@@ -29,6 +29,10 @@ export function shouldPersistMessagesInThisFrame(): boolean {
 }
 
 let keptPerChat = MAX_PERSISTED_MESSAGES;
+// All chats are one value, and writing a year of them blocks the window for a moment. A changed chat
+// is a new list, so the others are not serialized again, nor is anything written without a change.
+let serialized = new WeakMap<ChatMessage[], string>();
+let storedBuckets: BucketMap | undefined;
 
 /** Saves what must stay in step with the chats, and returns whether that succeeded. */
 export type SaveRunState = () => boolean;
@@ -36,21 +40,33 @@ export type SaveRunState = () => boolean;
 /** False when the storage is full; its previous value is then kept. */
 export function persistMessages(buckets: BucketMap, saveRunState?: SaveRunState): boolean {
   if (!shouldPersistMessagesInThisFrame()) return true;
-  const stored: BucketMap = {};
-  for (const [bucketId, messages] of Object.entries(buckets)) {
-    const kept = messages.filter(isStored).slice(-keptPerChat).map(storedForm);
-    if (kept.length > 0) stored[bucketId] = kept;
-  }
-  const isSaved = writeStored(stored) && (saveRunState?.() ?? true);
+  const isSaved = writeBuckets(buckets) && (saveRunState?.() ?? true);
   if (!isSaved) writePreference(RUN_STATE_KEY, null);
   countSave();
   return isSaved;
 }
 
+function writeBuckets(buckets: BucketMap): boolean {
+  if (buckets === storedBuckets) return true;
+  const entries = Object.entries(buckets).flatMap(([bucketId, messages]) => {
+    const text = serialized.get(messages) ?? serialize(messages);
+    serialized.set(messages, text);
+    return text === '[]' ? [] : `${JSON.stringify(bucketId)}:${text}`;
+  });
+  if (!writeStored(`{${entries.join()}}`)) return false;
+  storedBuckets = buckets;
+  return true;
+}
+
+const serialize = (messages: ChatMessage[]) =>
+  JSON.stringify(messages.filter(isStored).slice(-keptPerChat).map(storedForm));
+
 /** Halves the number of messages stored per chat until they fit. */
 export function persistNewestMessages(buckets: BucketMap, saveRunState?: SaveRunState): boolean {
   while (keptPerChat > 1) {
     keptPerChat = Math.ceil(keptPerChat / 2);
+    serialized = new WeakMap();
+    storedBuckets = undefined;
     if (persistMessages(buckets, saveRunState)) return true;
   }
   return false;
@@ -91,7 +107,8 @@ export function persistA2AMirror(bucketId: string, live: ChatMessage[]): void {
       if (known) messages[index] = { ...known, ...card, id: known.id || card.id };
       else messages.push(card);
     }
-    writeStored({ ...stored, [bucketId]: messages.slice(-MAX_PERSISTED_MESSAGES) });
+    const kept = messages.slice(-MAX_PERSISTED_MESSAGES);
+    writeStored(JSON.stringify({ ...stored, [bucketId]: kept }));
   } catch {
     // The live card stays; only its copy for the next start is missing.
   }
@@ -122,9 +139,10 @@ function readStored(): BucketMap {
   return text ? (JSON.parse(text) as BucketMap) : {};
 }
 
-function writeStored(buckets: BucketMap): boolean {
+function writeStored(text: string): boolean {
+  storedBuckets = undefined;
   try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify(buckets));
+    localStorage.setItem(STORAGE_KEY, text);
     return true;
   } catch {
     // Full or unavailable: memory keeps working and the last stored value stays.
