@@ -33,12 +33,14 @@ test('a reply is one message that is edited in place, cancelled, or recalled whe
   ]);
 });
 
-test('a placeholder whose confirmation is lost still becomes the answer', async () => {
+test('a placeholder whose confirmation is lost still becomes the answer, or goes if there is none', async () => {
   feishu.stub(/^POST .*messages/, {}, { status: 504, times: 1, losesReply: true });
   await reply('Whole');
-  feishu.stub(/^POST .*messages/, {}, { status: 504, times: 1, losesReply: true });
-  void send({ ctx, messageId: 'n', phase: 'placeholder' });
-  await send({ ctx, messageId: 'n', phase: 'final', text: 'Brief', final: true });
+  for (const text of ['Brief', '']) {
+    feishu.stub(/^POST .*messages/, {}, { status: 504, times: 1, losesReply: true });
+    void send({ ctx, messageId: 'n', phase: 'placeholder' });
+    await send({ ctx, messageId: 'n', phase: 'final', text, final: true });
+  }
   expect(feishu.shown()).toEqual(['Whole', 'Brief']);
 });
 

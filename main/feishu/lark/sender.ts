@@ -89,16 +89,24 @@ class Reply {
 
   async #finish(answer: string): Promise<void> {
     const { text, files } = parseKivoAgentOutbound(answer);
-    if (!text && files.length === 0) return this.#recall();
+    if (!text && files.length === 0) {
+      await this.#findFirstPost();
+      return this.#recall();
+    }
     await this.#showFinal(text || (await this.#translator)('im.seeAttachment'));
     for (const file of files) {
       await this.#sendFile(file).catch((error) => this.#reportFileFailure(file, messageOf(error)));
     }
   }
 
+  /** Its confirmation may have been lost. */
+  async #findFirstPost(text = ''): Promise<void> {
+    if (this.#isFirstPostUnconfirmed) await this.#showProgress(text).catch(() => {});
+  }
+
   /** A text that cannot be edited in is posted anew, so the chat never keeps half an answer. */
   async #showFinal(text: string): Promise<void> {
-    if (this.#isFirstPostUnconfirmed) await this.#showProgress(text).catch(() => {});
+    await this.#findFirstPost(text);
     const posts = splitIntoPosts(text);
     if (this.#remoteMessageId && posts.length === 1) {
       try {
