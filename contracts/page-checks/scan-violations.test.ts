@@ -14,6 +14,12 @@ const brief = (violations: Violation[]) =>
     .join(', ');
 const script = (code: string) => `<script>${code}</script>`;
 
+test('a script may hold an image of many megabytes', () => {
+  const image = 'A'.repeat(9_000_000);
+  const page = script(`const image = "${image}"; localStorage.setItem("${image}", 1); eval(1)`);
+  expect(brief(scanViolations(page))).toBe('eval() x1, R3 x1');
+});
+
 test.each([
   ['<p>eval(1)</p>', ''],
   [script(`'eval(1)'; /* eval(2) */ retrieval(3)`), ''],

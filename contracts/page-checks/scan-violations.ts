@@ -70,8 +70,14 @@ const PAGE_STATE_LABELS = {
 
 const UI_HINT_KEY =
   /^(?:(?:theme|lang|language|locale|colormode|sidebar|viewmode|fontsize|darkmode)(?:$|[-:._])|ui[-:._])/i;
-const STORAGE_CALL =
-  /localStorage\.(?:setItem|getItem|removeItem)\s*\(\s*(?:(['"`])((?:\\.|(?!\1)[^\\])*)\1|[^\s'"`])/gs;
+
+/** The text between two quotes. An alternative for each character would overflow on a large image. */
+const textIn = (quote: string) => `${quote}([^${quote}\\\\]*(?:\\\\.[^${quote}\\\\]*)*)${quote}`;
+const [SINGLE, DOUBLE, TEMPLATE] = ["'", '"', '`'].map(textIn) as [string, string, string];
+const STORAGE_CALL = new RegExp(
+  `localStorage\\.(?:setItem|getItem|removeItem)\\s*\\(\\s*(?:${SINGLE}|${DOUBLE}|${TEMPLATE}|[^\\s'"\`])`,
+  'gs',
+);
 
 export function scanViolations(html: string): Violation[] {
   const violations = [
@@ -111,11 +117,12 @@ export const formatViolationLines = (violations: Violation[]): string =>
 function scanScript(script: string, labels: typeof V2_STATE_LABELS): Violation[] {
   const withStrings = script.replace(/\/\/.*/g, '').replace(/\/\*[\s\S]*?\*\//g, '');
   const cleaned = withStrings
-    .replace(/'(?:\\.|[^'\\])*'/gs, "'_str_'")
-    .replace(/"(?:\\.|[^"\\])*"/gs, '"_str_"')
-    .replace(/`(?:\\.|[^`\\])*`/gs, '`_str_`');
+    .replace(new RegExp(SINGLE, 'gs'), "'_str_'")
+    .replace(new RegExp(DOUBLE, 'gs'), '"_str_"')
+    .replace(new RegExp(TEMPLATE, 'gs'), '`_str_`');
   const rawStorageCalls = [...withStrings.matchAll(STORAGE_CALL)].filter(
-    ([, quote, key = '']) => !UI_HINT_KEY.test(key) || (quote === '`' && key.includes('${')),
+    ([, single, double, template]) =>
+      !UI_HINT_KEY.test(single ?? double ?? template ?? '') || template?.includes('${'),
   );
   // Without the state runtime, `state` is just a variable of the page.
   const usesStateRuntime = /\b(?:initState|mutateState)\s*\(/.test(cleaned);
