@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { cpuMsOf } from '../../../testing/cpu-time.ts';
 import { filesSinceLastText } from '../../bridge/attachments.ts';
 import type { KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
@@ -128,6 +129,9 @@ test("a skill's summary is its first paragraph as plain text", () => {
     ['docs/SKILL.md', undefined],
   ];
   for (const [skill, summary] of cases) expect(summarizeAgentSkill(skill)).toBe(summary);
+  // Each start of the desktop reads the skill of every installed app, also a stranger's.
+  const hostile = ['[', '_', '\n ', '```\n', '#'].map((part) => `a${part.repeat(100_000)}a`);
+  for (const skill of hostile) expect(cpuMsOf(() => summarizeAgentSkill(skill))).toBeLessThan(500);
 });
 
 test('progress is reported at once, then once per window', () => {

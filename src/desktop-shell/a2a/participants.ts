@@ -10,6 +10,8 @@ import { syncA2AParticipants } from './a2a-client.ts';
 import { mentionOptionOf } from './mention-resolver.ts';
 
 const MAX_SUMMARY_LENGTH = 200;
+/** How much of a paragraph is read: removing the markup takes quadratic time on hostile text. */
+const MAX_PARAGRAPH_LENGTH = 4000;
 
 export function keepParticipantsInSync(): void {
   let lastInputs: unknown[] = [];
@@ -58,6 +60,8 @@ export function summarizeAgentSkill(skill = ''): string | undefined {
   const heading = /^#+(.*)$/gm;
   const paragraphs = text.replace(heading, '').split(/\n\s*\n/);
   const summary = (paragraphs.find((one) => one.trim()) ?? heading.exec(text)?.[1] ?? '')
+    .trim()
+    .slice(0, MAX_PARAGRAPH_LENGTH)
     .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
     .replace(/[*`]|\b_+|_+\b/g, '')
     .replace(/\s+/g, ' ')
