@@ -141,7 +141,7 @@ function* checkLayout({ styles, tags }: Page): Findings {
 const findStyleRules = (styles: string) => styles.matchAll(/(?<=^|[{}])([^{}]*)\{([^{}]*)\}/g);
 
 /** Except for links that do nothing, such as `javascript:void(0)`. */
-const scriptAddress = /^\s*javascript:(?!\s*(?:void\s*(?:0|\(\s*0\s*\)))?[\s;]*$)/i;
+const scriptAddress = /^\s*javascript:(?!\s*(?:(?:void\s*(?:0|\(\s*0\s*\))|;)[\s;]*)?$)/i;
 const remoteAddress = /^\s*(?:https?:)?\/\//i;
 
 function* checkElements({ html, styles, tags }: Page): Findings {

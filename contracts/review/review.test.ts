@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { cpuMsOf } from '../../testing/cpu-time.ts';
 import { autoDetectSetup } from '../page-checks/detect-setup.ts';
 import { autoFixCompliance, buildComplianceReport, validateKivoHtml } from './compliance.ts';
 import type { ReviewResult } from './review.ts';
@@ -50,6 +51,11 @@ test('each rule finds its mistake and passes what only resembles it', () => {
     const errors = validateKivoHtml(page, { capabilities: ['database'], maxHtmlSize: 1000 });
     expect(errors.map(({ rule, severity }) => `${rule} ${severity}`).join(), page).toBe(findings);
   }
+});
+
+test("an imported page's address of many blanks is judged in linear time", () => {
+  const page = `<a href="javascript:${' '.repeat(100_000)}go()"></a>`;
+  expect(cpuMsOf(() => validateKivoHtml(page, {}))).toBeLessThan(500);
 });
 
 test('automatic fixes change only their own text and leave nothing to fix', () => {
