@@ -3,6 +3,7 @@ import type { Duplex } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
 import { RPC_STREAM_MARKER } from '@kivostrell/share-relay/protocol';
 import { hasTimeLeft, waitForSlice } from './time-slice.ts';
+import { forgetReplies, limitUnreadReplies } from './unread-replies.ts';
 import { type RpcDispatchDeps, VisitorSession } from './visitor-session.ts';
 
 const HEADER_TIMEOUT_MS = 5000;
@@ -58,11 +59,13 @@ function dispatchRpcStream(stream: Duplex, preamble: Buffer, deps: RpcDispatchDe
       const line = lines.shift() ?? '';
       if (session) session.handleEnvelope(line);
       else session = acceptHeader(line, stream, deps);
+      limitUnreadReplies(stream);
     }
     stream.resume();
   };
 
   stream.on('data', receive).on('drain', consume);
+  stream.once('close', () => forgetReplies(stream));
   receive(preamble);
 }
 
