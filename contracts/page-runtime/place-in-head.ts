@@ -4,8 +4,9 @@
 export function placeInHead(html: string, elements: string): string {
   const head = html.indexOf('<head>');
   if (head >= 0) return insertAt(html, head + '<head>'.length, elements);
-  const root = /<html(?:\s[^>]*)?>/i.exec(html);
-  if (root) return insertAt(html, root.index + root[0].length, `<head>${elements}</head>`);
+  const root = html.search(/<html[\s>]/i);
+  const rootEnd = root < 0 ? -1 : html.indexOf('>', root);
+  if (rootEnd >= 0) return insertAt(html, rootEnd + 1, `<head>${elements}</head>`);
   return `<!DOCTYPE html><html lang="en"><head>${elements}</head><body>${html}</body></html>`;
 }
 

@@ -12,7 +12,7 @@ export function backfillManifest(manifest: Manifest, folder: string, pagePath: s
   const icon = isRecord(manifest.icon) ? manifest.icon : {};
   const hasInlineIcon = isText(manifest.icon_svg) && manifest.icon_svg.trim() !== '';
   const page = manifest.name && manifest.color ? '' : (readText(pagePath) ?? '');
-  const name = manifest.name || /<title[^>]*>([^<]*)/i.exec(page)?.[1]?.trim();
+  const name = manifest.name || /<title[^>]*(?:>([^<]*)|$)/i.exec(page)?.[1]?.trim();
   const color = manifest.color || findAccentColor(page) || (isText(icon.color) && icon.color);
   const icon_svg = !hasInlineIcon && isText(icon.svg) && readIcon(folder, icon.svg);
   return {

@@ -2,12 +2,15 @@ import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
+import { placeInHead } from '../../contracts/page-runtime/place-in-head.ts';
+import { cpuMsOf } from '../../testing/cpu-time.ts';
 import { writeFiles } from '../../testing/sample-package.ts';
 import { callAsShell } from '../../testing/shell-caller.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppContainerDir, setActiveAppMode } from '../app-home/app-paths.ts';
 import { connectPorts } from '../core/ports.ts';
 import { ARCHIVED_APP_MARKER } from './archive-marker.ts';
+import { backfillManifest } from './backfill.ts';
 import { start } from './entry.ts';
 import { appIndexPorts } from './ports.ts';
 import { scanAppsIndex } from './scanner.ts';
@@ -93,6 +96,15 @@ test.for<[string, Record<string, string | object>, object | undefined]>([
   writeApp('app', files);
   const packages = (await scanAppsIndex()).map((app) => app.package);
   expect(packages).toMatchObject(expected ? [expected] : []);
+});
+
+test('a page of unclosed tags is listed and opened in linear time', () => {
+  const page = '<title<html '.repeat(50_000);
+  writeApp('app', { 'index.html': page });
+  const folder = getAppContainerDir('app');
+  const list = () => backfillManifest({}, folder, join(folder, 'index.html'));
+  expect(cpuMsOf(list)).toBeLessThan(500);
+  expect(cpuMsOf(() => placeInHead(page, ''))).toBeLessThan(500);
 });
 
 test('one app is read again from the copy that is shown, with the times of its log', async () => {
