@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect, useEffectEvent, useState } from 'react';
+import { lazy, memo, Suspense, useEffect, useEffectEvent, useState } from 'react';
 import { useStore } from 'zustand';
 import { appIdOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
@@ -31,13 +31,16 @@ interface AppHtmlViewProps {
   app: KivoAppEntry;
   isVisible: boolean;
   isClosed: boolean;
-  onClose(): void;
+  onClose(appId: string): void;
   /** The app is closed, and its edit chat owes the user nothing any more. */
-  onUnneeded(): void;
+  onUnneeded(appId: string): void;
 }
 
-/** One opened app: its toolbar, its editor and its view. */
-export function AppHtmlView(props: AppHtmlViewProps) {
+/**
+ * One opened app: its toolbar, its editor and its view. After a long day there are dozens, which
+ * must not all render whenever the user goes to another app.
+ */
+export const AppHtmlView = memo(function AppHtmlView(props: AppHtmlViewProps) {
   const { app, isVisible, isClosed, onClose } = props;
   const appId = appIdOf(app);
   const t = useT();
@@ -51,8 +54,8 @@ export function AppHtmlView(props: AppHtmlViewProps) {
   const isAuthoring = useStore(editor.branch.state, (state) => state.isAuthoring);
   const remove = useEffectEvent(props.onUnneeded);
   useEffect(() => {
-    if (isClosed && !isAuthoring) remove();
-  }, [isClosed, isAuthoring]);
+    if (isClosed && !isAuthoring) remove(appId);
+  }, [isClosed, isAuthoring, appId]);
   const canPick = isVisible && editor.state === 'shown' && !isOnMain;
   const isReadOnly = editor.state === 'shown' && isOnMain;
   const [isPicking, setIsPicking] = useState(false);
@@ -64,7 +67,7 @@ export function AppHtmlView(props: AppHtmlViewProps) {
 
   return (
     <>
-      <AppToolbar app={app} isPageCovered={isReadOnly} onClose={onClose}>
+      <AppToolbar app={app} isPageCovered={isReadOnly} onClose={() => onClose(appId)}>
         {canPick && (
           <PickElementButton isPicking={isPicking} onClick={() => setIsPicking(!isPicking)} />
         )}
@@ -120,7 +123,7 @@ export function AppHtmlView(props: AppHtmlViewProps) {
       </div>
     </>
   );
-}
+});
 
 /** Collapsing the editor gives the app its room back, but the edit session goes on. */
 function useEditor(appId: string) {

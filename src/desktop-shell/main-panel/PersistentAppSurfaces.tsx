@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { appViewAPI } from '../../hooks/app-view-api.ts';
 import { appIdOf } from '../../store/apps/app-entry.ts';
@@ -34,7 +34,7 @@ export function PersistentAppSurfaces({ visibleAppId }: { visibleAppId: string |
     ),
   );
 
-  const closeToMainChat = async (appId: string) => {
+  const closeToMainChat = useCallback(async (appId: string) => {
     try {
       await appViewAPI.closeFullscreenWindow(appId).catch(() => {});
       await appViewAPI.destroy(appId);
@@ -45,7 +45,11 @@ export function PersistentAppSurfaces({ visibleAppId }: { visibleAppId: string |
       setClosedIds((ids) => [...ids, appId]);
       setTimeout(focusComposer);
     }
-  };
+  }, []);
+  const remove = useCallback((appId: string) => {
+    setSurfaceIds((ids) => ids.filter((id) => id !== appId));
+    setClosedIds((ids) => ids.filter((id) => id !== appId));
+  }, []);
 
   return (
     <div data-kivo-persistent-app-surfaces className="contents">
@@ -59,11 +63,8 @@ export function PersistentAppSurfaces({ visibleAppId }: { visibleAppId: string |
                 app={app}
                 isVisible={isVisible}
                 isClosed={closedIds.includes(appId)}
-                onClose={() => closeToMainChat(appId)}
-                onUnneeded={() => {
-                  setSurfaceIds((ids) => ids.filter((id) => id !== appId));
-                  setClosedIds((ids) => ids.filter((id) => id !== appId));
-                }}
+                onClose={closeToMainChat}
+                onUnneeded={remove}
               />
             </ErrorBoundary>
           </div>
