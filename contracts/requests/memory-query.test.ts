@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { cpuMsOf } from '../../testing/cpu-time.ts';
 import { validateMemoryAgentQuery } from './memory-query.ts';
 
 test('only a flat SELECT over one exposed table passes', () => {
@@ -28,4 +29,9 @@ test('only a flat SELECT over one exposed table passes', () => {
       error ? { valid: false, error: expect.stringMatching(error) } : { valid: true },
     );
   }
+});
+
+test('an app cannot block the desktop with a query of many blanks', () => {
+  const sql = `SELECT * FROM l2_facts${' '.repeat(100_000)}LIMIT 1 ;`;
+  expect(cpuMsOf(() => validateMemoryAgentQuery(sql))).toBeLessThan(500);
 });

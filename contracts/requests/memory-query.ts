@@ -21,7 +21,8 @@ const notOneTable = 'Query must reference exactly one exposed table';
 export function validateMemoryAgentQuery(sql: string): MemoryQueryVerdict {
   const isComment = (token: string) => /^(--|\/\*)/.test(token);
   const text = sql.replace(tokenPattern, (token) => (isComment(token) ? ' ' : token)).trim();
-  const normalizedSql = text.replace(/[;\s]+$/, '');
+  // The lookbehind keeps long runs of blanks inside the query from taking quadratic time.
+  const normalizedSql = text.replace(/(?<![;\s])[;\s]+$/, '');
   const tokens: string[] = normalizedSql.toLowerCase().match(tokenPattern) ?? [];
   const error =
     validateSql(text).error ??
