@@ -12,11 +12,18 @@ const literalName = /(['"]?)name\1\s*:\s*(['"])([^'"\\\n]*)\2\s*(?=[,}]|\/[/*])/
 
 export function findExportBindings(source: string): ExportBinding[] {
   const code = blankNonCode(source);
-  const calls = code.matchAll(/(?<![\w$]|function\s+)defineExport\s*(?:\?\.)?\(\s*/g);
-  return Array.from(calls, ({ 0: call, index }) => ({
-    name: readLiteralName(source, code, index + call.length),
-    byteOffset: new TextEncoder().encode(source.slice(0, index)).length,
-  }));
+  const calls = [...code.matchAll(/(?<![\w$]|function\s+)defineExport\s*(?:\?\.)?\(\s*/g)].map(
+    ({ 0: call, index }) => ({ index, objectStart: index + call.length }),
+  );
+  const objects = calls.map((call) => call.objectStart).filter((start) => code[start] === '{');
+  const names = readLiteralNames(source, code, new Set(objects));
+  let counted = 0;
+  let byteOffset = 0;
+  return calls.map(({ index, objectStart }) => {
+    byteOffset += Buffer.byteLength(source.slice(counted, index));
+    counted = index;
+    return { name: names.get(objectStart), byteOffset };
+  });
 }
 
 /** Replaces strings and comments by spaces, so that positions stay the same. */
@@ -28,22 +35,29 @@ function blankNonCode(source: string): string {
   return code;
 }
 
-/** Looks only at the object's own properties, not at those of a schema or handler inside it. */
-function readLiteralName(source: string, code: string, objectStart: number): string | undefined {
-  if (code[objectStart] !== '{') return undefined;
-  let depth = 1;
-  let isAtKey = true;
-  for (let at = objectStart + 1; at < code.length && depth > 0; at++) {
+/**
+ * The names by where their object starts. Looks only at the object's own properties, not at those of
+ * a schema or handler inside it.
+ */
+function readLiteralNames(source: string, code: string, objectStarts: ReadonlySet<number>) {
+  const names = new Map<number, string>();
+  const open: { start: number; isAtKey: boolean }[] = [];
+  for (let at = 0; at < code.length; at++) {
     const character = code.charAt(at);
+    const object = open.at(-1);
     // Only a quoted key starts in blanked text; an unquoted one there is part of a comment.
-    if (isAtKey && (character === 'n' || /['"]/.test(source.charAt(at)))) {
+    if (object?.isAtKey && (character === 'n' || /['"]/.test(source.charAt(at)))) {
       literalName.lastIndex = at;
       const name = literalName.exec(source)?.[3];
-      if (name !== undefined) return name;
+      if (name !== undefined && !names.has(object.start)) names.set(object.start, name);
     }
-    if ('{[('.includes(character)) depth++;
-    if ('}])'.includes(character)) depth--;
-    if (character.trim() !== '') isAtKey = depth === 1 && character === ',';
+    if (object && character.trim() !== '') {
+      object.isAtKey = character === ',' && objectStarts.has(object.start);
+    }
+    if ('{[('.includes(character)) {
+      open.push({ start: at, isAtKey: objectStarts.has(at) });
+    }
+    if ('}])'.includes(character)) open.pop();
   }
-  return undefined;
+  return names;
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { cpuMsOf } from '../../testing/cpu-time.ts';
 import { lintManifestExports } from './lint-exports.ts';
 
 test('declared exports are compared with the bindings in real code', () => {
@@ -27,4 +28,9 @@ test('declared exports are compared with the bindings in real code', () => {
     dynamicBindingCount: 2,
   });
   expect(lintManifestExports({}, { source: '' }).status).toBe('pass');
+});
+
+test('thousands of unclosed calls are read in linear time', () => {
+  const source = 'defineExport({'.repeat(10_000);
+  expect(cpuMsOf(() => lintManifestExports({}, { source }))).toBeLessThan(2000);
 });

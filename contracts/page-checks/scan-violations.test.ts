@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { cpuMsOf } from '../../testing/cpu-time.ts';
 import { readMarkerPayload } from '../markers/grammar.ts';
 import { buildSandboxFeedbackMessage } from './sandbox-feedback.ts';
 import {
@@ -76,4 +77,10 @@ test('the scan of several files sums their findings and allows only the package 
     code: 'sandbox_violations',
     message: formatViolationSummary(violations),
   });
+});
+
+test('a page of unclosed tags, comments and texts is scanned in linear time', () => {
+  const parts = ['<script ', '<script>', '<link ', '/*', "\\'"];
+  const pages = parts.map((part) => script(`'${part.repeat(60_000)}`));
+  for (const page of pages) expect(cpuMsOf(() => scanViolations(page))).toBeLessThan(1000);
 });

@@ -14,7 +14,7 @@ interface V2ScanInputs {
   specFiles?: Record<string, string>;
 }
 
-type Check = [pattern: RegExp, label: string];
+type Check = [pattern: RegExp | ((html: string) => number), label: string];
 
 const SCRIPT_CHECKS: Check[] = [
   [/\beval\s*\(/g, 'eval()'],
@@ -31,8 +31,16 @@ const SCRIPT_CHECKS: Check[] = [
   [/\bconst\s+QV\s*=/g, 'QV redeclared'],
 ];
 
-const reference = (tag: string, attribute: string, value: string) =>
-  new RegExp(`<${tag}\\s[^>]*${attribute}\\s*=\\s*["']${value}`, 'gi');
+/** Looks at each tag once: one expression for all of it takes quadratic time on unclosed tags. */
+function reference(tag: string, attribute: string, value: string) {
+  const start = new RegExp(`<${tag}\\s`, 'i');
+  const address = new RegExp(`${attribute}\\s*=\\s*["']${value}`, 'i');
+  return (html: string) =>
+    html.split('>').filter((part) => {
+      const at = part.search(start);
+      return at >= 0 && address.test(part.slice(at + tag.length + 2));
+    }).length;
+}
 const WEB_ADDRESS = 'https?://';
 const OUTSIDE_PACKAGE = '(?!\\.?\\.?/?(?:code|icons|assets)/)(?:https?:|/|file:|data:)';
 const ALLOWED_FOLDERS = '(v2 allows only ./code/ ./assets/ ./icons/)';
@@ -71,9 +79,10 @@ const PAGE_STATE_LABELS = {
 const UI_HINT_KEY =
   /^(?:(?:theme|lang|language|locale|colormode|sidebar|viewmode|fontsize|darkmode)(?:$|[-:._])|ui[-:._])/i;
 
-/** The text between two quotes. An alternative for each character would overflow on a large image. */
-const textIn = (quote: string) => `${quote}([^${quote}\\\\]*(?:\\\\.[^${quote}\\\\]*)*)${quote}`;
-const [SINGLE, DOUBLE, TEMPLATE] = ["'", '"', '`'].map(textIn) as [string, string, string];
+/** The text after a quote. An alternative for each character would overflow on a large image. */
+const textAfter = (quote: string) => `${quote}([^${quote}\\\\]*(?:\\\\.[^${quote}\\\\]*)*)`;
+const QUOTES = ["'", '"', '`'] as const;
+const [SINGLE, DOUBLE, TEMPLATE] = QUOTES.map((quote) => textAfter(quote) + quote);
 const STORAGE_CALL = new RegExp(
   `localStorage\\.(?:setItem|getItem|removeItem)\\s*\\(\\s*(?:${SINGLE}|${DOUBLE}|${TEMPLATE}|[^\\s'"\`])`,
   'gs',
@@ -115,11 +124,17 @@ export const formatViolationLines = (violations: Violation[]): string =>
   violations.map(({ label, count }) => `- ${label} ×${count}`).join('\n');
 
 function scanScript(script: string, labels: typeof V2_STATE_LABELS): Violation[] {
-  const withStrings = script.replace(/\/\/.*/g, '').replace(/\/\*[\s\S]*?\*\//g, '');
-  const cleaned = withStrings
-    .replace(new RegExp(SINGLE, 'gs'), "'_str_'")
-    .replace(new RegExp(DOUBLE, 'gs'), '"_str_"')
-    .replace(new RegExp(TEMPLATE, 'gs'), '`_str_`');
+  // What is never closed is matched too, or it would be searched again from each later opening.
+  const withStrings = script
+    .replace(/\/\/.*/g, '')
+    .replace(/\/\*[\s\S]*?(\*\/|$)/g, (comment, end) => (end ? '' : comment));
+  const cleaned = QUOTES.reduce(
+    (text, quote) =>
+      text.replace(new RegExp(`${textAfter(quote)}(${quote}|\\\\?$)`, 'gs'), (found, _text, end) =>
+        end === quote ? `${quote}_str_${quote}` : found,
+      ),
+    withStrings,
+  );
   const rawStorageCalls = [...withStrings.matchAll(STORAGE_CALL)].filter(
     ([, single, double, template]) =>
       !UI_HINT_KEY.test(single ?? double ?? template ?? '') || template?.includes('${'),
@@ -143,11 +158,24 @@ function checkSpecFile(path: string, text: string): Violation[] {
   }
 }
 
-const extractScriptContent = (html: string) =>
-  Array.from(html.matchAll(/<script[^>]*>([\s\S]*?)<\/script>/gi), ([, body]) => body).join('\n');
+function extractScriptContent(html: string): string {
+  const scripts: string[] = [];
+  const [opening, closing] = [/<script[^>]*(?:>|$)/gi, /<\/script>/gi];
+  while (opening.test(html)) {
+    closing.lastIndex = opening.lastIndex;
+    const end = closing.exec(html);
+    if (!end) break;
+    scripts.push(html.slice(opening.lastIndex, end.index));
+    opening.lastIndex = closing.lastIndex;
+  }
+  return scripts.join('\n');
+}
 
 const applyChecks = (checks: Check[], text: string) =>
-  checks.flatMap(([pattern, label]) => found(label, text.match(pattern)?.length ?? 0));
+  checks.flatMap(([pattern, label]) => {
+    const count = typeof pattern === 'function' ? pattern(text) : text.match(pattern)?.length;
+    return found(label, count ?? 0);
+  });
 
 const found = (label: string, count: number): Violation[] => (count > 0 ? [{ label, count }] : []);
 

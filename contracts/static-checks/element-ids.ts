@@ -47,15 +47,31 @@ function assignedId(node: AnyNode): string | undefined {
   return readText(node.value);
 }
 
+/** No page looks up a longer id, and finding the unknown parts of one can take quadratic time. */
+const MAX_ID_LENGTH = 1000;
+
 /** Unknown parts match anything, as long as something else in the text is certain. */
 export function matcherFor(texts: Iterable<string>): (id: string) => boolean {
   const exact = new Set<string>();
-  const patterns: RegExp[] = [];
+  const patterns: string[][] = [];
   for (const text of texts) {
+    if (text.length > MAX_ID_LENGTH) continue;
     const parts = text.split(/__unknown__|\{\{.*?\}\}|\$\{.*?\}/);
     if (parts.length === 1) exact.add(text);
-    else if (parts.some(Boolean))
-      patterns.push(new RegExp(`^${parts.map(RegExp.escape).join('.*')}$`));
+    else if (parts.some(Boolean)) patterns.push(parts);
   }
-  return (id) => exact.has(id) || patterns.some((pattern) => pattern.test(id));
+  return (id) => exact.has(id) || patterns.some((parts) => consistsOf(id, parts));
+}
+
+/** Whether the parts follow each other in the id. An expression could take exponential time. */
+function consistsOf(id: string, [first = '', ...others]: string[]): boolean {
+  const last = others.pop() ?? '';
+  if (!id.startsWith(first) || !id.endsWith(last)) return false;
+  let end = first.length;
+  for (const part of others) {
+    const start = id.indexOf(part, end);
+    if (start < 0) return false;
+    end = start + part.length;
+  }
+  return end + last.length <= id.length;
 }

@@ -19,17 +19,20 @@ export function listEventAttributes({ file, markup, scripts }: LoadedPage): Even
     .filter(({ isOwn }) => isOwn)
     .flatMap((script) =>
       listTexts(script)
-        .filter(({ text }) => /<.*\son/s.test(text))
+        .filter(({ text }) => text.includes('<') && /\son/.test(text.slice(text.indexOf('<'))))
         // Whole pages are samples or frames with scripts of their own.
         .filter(({ text }) => !/<(?:script|html|body|!doctype)\b/i.test(text))
         .map(({ text, node }) => ({ file: script.file, text, offset: lineOf(script, node) })),
     );
-  return [{ file, text: markup, offset: 1 }, ...texts].flatMap(({ text, offset, ...place }) =>
-    [...readEventAttributes(text)].map(({ event, code, position }) => {
-      const line = offset + text.slice(0, position).split('\n').length - 1;
+  return [{ file, text: markup, offset: 1 }, ...texts].flatMap(({ text, offset, ...place }) => {
+    let line = offset;
+    let counted = 0;
+    return Array.from(readEventAttributes(text), ({ event, code, position }) => {
+      line += text.slice(counted, position).split('\n').length - 1;
+      counted = position;
       return { ...place, line, event, calls: listCalls(unescapeHtml(code)) };
-    }),
-  );
+    });
+  });
 }
 
 function* readEventAttributes(text: string) {

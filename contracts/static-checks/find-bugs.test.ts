@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { cpuMsOf } from '../../testing/cpu-time.ts';
 import { describeStaticBug, findStaticBugs } from './find-bugs.ts';
 
 type Files = Record<string, string>;
@@ -184,4 +185,11 @@ test.each<[name: string, files: Files]>([
   ],
 ])('%s raise no alarm', (_, files) => {
   expect(findBugs(files, ['lodash'])).toBe('');
+});
+
+test('an id of many unknown parts is compared in linear time', () => {
+  const made = `list.innerHTML = \`<a id="${`\${x}a`.repeat(5)}"></a>\`;`;
+  const used = `document.getElementById('${'a'.repeat(150)}b').focus();`;
+  const files = page(`const x = 1; ${made} ${used}`, '<p id="list"></p>');
+  expect(cpuMsOf(() => findBugs(files))).toBeLessThan(1500);
 });
