@@ -56,6 +56,8 @@ test('opening an app offers its update, which keeps its data and unmerged edits'
       .toMatchObject({ updates: [{ remote_version }] });
   const dismiss = async (text: string, key: string) => {
     await box.getByText(text, { exact: true }).waitFor();
+    // A choice takes no key that was meant for what the box covers.
+    await box.locator('button:focus').waitFor();
     await frame.keyboard.press(key);
     await box.getByText(text, { exact: true }).waitFor({ state: 'detached' });
   };
