@@ -1,9 +1,6 @@
 // An entry page may carry a copy of the manifest in <meta name="kivoapp-manifest" content="…">.
 import { isRecord } from '../records.ts';
 
-const metaTag =
-  /(<meta\b[^>]*?\sname\s*=\s*["']kivoapp-manifest["'][^>]*?\scontent\s*=\s*)(["'])(.*?)\2/is;
-
 const references: Readonly<Record<string, string>> = {
   '&': '&amp;',
   '<': '&lt;',
@@ -18,8 +15,8 @@ export function setEntryMetaFields(
   page: string,
   fields: Record<string, unknown>,
 ): string | undefined {
-  const [, , quote = '', content = ''] = metaTag.exec(page) ?? [];
-  const copy = parseContent(content);
+  const { quote, start, end } = findContent(page) ?? {};
+  const copy = quote && parseContent(page.slice(start, end));
   if (!copy || Object.entries(fields).every(([name, value]) => copy[name] === value)) {
     return undefined;
   }
@@ -27,7 +24,23 @@ export function setEntryMetaFields(
     new RegExp(`[&<>${quote}]`, 'g'),
     (character) => references[character] ?? character,
   );
-  return page.replace(metaTag, (_tag, start) => `${start}${quote}${encoded}${quote}`);
+  return page.slice(0, start) + encoded + page.slice(end);
+}
+
+/** Step by step, since one expression takes cubic time on a page of unclosed tags. */
+function findContent(page: string) {
+  for (const { 0: tag, index } of page.matchAll(/<meta\b[^>]*/gi)) {
+    const name = /\sname\s*=\s*["']kivoapp-manifest["']/i.exec(tag);
+    if (!name) continue;
+    const nameEnd = name.index + name[0].length;
+    const content = /\scontent\s*=\s*(["'])/i.exec(tag.slice(nameEnd));
+    if (!content) continue;
+    const [attribute, quote = ''] = content;
+    const start = index + nameEnd + content.index + attribute.length;
+    const end = page.indexOf(quote, start);
+    if (end >= 0) return { quote, start, end };
+  }
+  return undefined;
 }
 
 function parseContent(content: string): Record<string, unknown> | undefined {

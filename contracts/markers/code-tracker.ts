@@ -27,7 +27,7 @@ export class CodeTracker {
   #takeLine(line: string): void {
     if (this.#isAtLineStart) {
       const [start = '', fence = ''] =
-        /^[\s>]*(?:(?:[-*+]|\d+[.)])\s+)*(`{3,}(?!.*`)|~{3,})/.exec(line) ?? [];
+        /^[\s>]*(?:(?:[-*+]|\d+[.)])\s+)*(`{3,}(?!`)(?!.*`)|~{3,})/.exec(line) ?? [];
       if (this.#fence) {
         const isEnd = fence.startsWith(this.#fence) && !line.slice(start.length).trim();
         if (isEnd) this.#fence = '';

@@ -9,6 +9,9 @@ import type { Control } from './page-kit.ts';
 const setting =
   /best|high.?score|^score|theme|dark|mode$|lang|locale|sound|volume|mute|setting|pref|^ui\.|tab$|view$|sort|filter|zoom|tutorial|onboard|seen|unit|level|speed|difficulty/i;
 
+/** What is never closed lasts until the end of the page, as in a browser. */
+const codeOrTag = /<(script|style)(?=[\s/>]).*?(?:<\/\1>|$)|<[^>]*(?:>|$)/gis;
+
 export class OwnSources {
   readonly #files: { name: string; text: string }[];
   /** The words that stand in the pages themselves. */
@@ -20,7 +23,7 @@ export class OwnSources {
       .map((path) => ({ name: path, text: readFileSync(join(folder, path), 'utf8') }));
     this.pageText = this.#files
       .filter(({ name }) => name.endsWith('.html'))
-      .map(({ text }) => text.replace(/<(script|style)\b.*?<\/\1>|<[^>]*>/gis, ' '))
+      .map(({ text }) => text.replace(codeOrTag, ' '))
       .join('\n');
   }
 

@@ -51,7 +51,7 @@ export function sanitizeDownloadFilename(suggested: string): string {
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is removed
     .replace(/[\u0000-\u001f]/g, '')
     .replace(/[/\\]+|[<>:"|?*]/g, '_')
-    .replace(/[. ]+$/, '')
+    .replace(/(?<![. ])[. ]+$/, '')
     .trim();
   const { stem, extension } = splitExtension(name);
   if (/^(?:CON|PRN|AUX|NUL|COM[1-9]|LPT[1-9])$/i.test(stem)) name = `_${name}`;

@@ -93,5 +93,10 @@ async function* piecesOf(bytes: Uint8Array) {
 export function describeNetworkError(error: unknown): string {
   const cause = error instanceof Error && error.cause instanceof Error ? error.cause : error;
   const text = messageOf(cause) || String((cause as NodeJS.ErrnoException).code ?? 'network error');
-  return text.replace(/\S*(:\/\/|\?\S+=)\S*/g, '[address]');
+  return text.replace(/\S+/g, (word) => (isAddress(word) ? '[address]' : word));
+}
+
+function isAddress(word: string): boolean {
+  const query = word.indexOf('?');
+  return word.includes('://') || (query >= 0 && word.includes('=', query + 2));
 }

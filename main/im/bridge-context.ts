@@ -24,8 +24,8 @@ const NO_ENGINE =
 const IM_INSTRUCTIONS =
   'The user is writing from a messenger, not from the desktop. They see only your text and the files that you hand over with `send_file`: no cards, buttons or apps. Your folder is a scratch folder, not an app.';
 
-/** Markers that only the shell can render. */
-const SHELL_MARKER = /<!--(?!KIVOAGENT_FILE:)KIVO.*?-->/gs;
+/** Markers that only the shell can render. One without an end is matched to keep the search linear. */
+const SHELL_MARKER = /<!--(?!KIVOAGENT_FILE:)KIVO.*?(-->|$)/gs;
 
 /** Throws while no engine runs. Its runs execute commands unasked: admit only the bot's owner. */
 export function getBridgeContext(platform: 'feishu' | 'wechat'): ImBridgeContext {
@@ -72,7 +72,9 @@ async function* runForIm(request: RunRequest): AsyncGenerator<KivoAgentEvent> {
       }
       recordRunEndedToLedger(event, { appId: request.appId });
       // The blank keeps the text on both sides of a marker from forming another one.
-      const answer = event.finalText.replace(SHELL_MARKER, ' ').trim();
+      const answer = event.finalText
+        .replace(SHELL_MARKER, (marker, end) => (end ? ' ' : marker))
+        .trim();
       yield { ...event, finalText: paragraphs(answer, event.waitingFor && question) };
     }
   } finally {

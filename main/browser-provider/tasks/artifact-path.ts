@@ -64,7 +64,7 @@ function classifyBrowserArtifactName(name: string) {
 function sanitizeBrowserArtifactFileName(suggested: string, fallback: string): string {
   const clean = (text: string) =>
     text.trim() &&
-    sanitizeFileName(text.trim().replace(/[/\\]+$/, ''))
+    sanitizeFileName(text.trim().replace(/(?<![/\\])[/\\]+$/, ''))
       .replace(/^[.\s]+/, '')
       .trim();
   const name = clean(suggested) || clean(fallback) || 'download';
