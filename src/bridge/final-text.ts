@@ -1,20 +1,27 @@
 // Strips machine markers from a turn's final answer.
-import { stripInlineMarkers } from '../store/chat/hidden-markers.ts';
+import {
+  type MarkerRule,
+  removeContinuePrompts,
+  removeMarkers,
+  stripInlineMarkers,
+} from '../store/chat/hidden-markers.ts';
 import { trimMarkdown } from '../store/chat/trim-markdown.ts';
 
-const hiddenPatterns = [
-  /<!--KIVO_PAUSE[^>]*-->/g,
-  /<!--KIVO_(?:PLAN_APPROVED|ACTION_RESPONSE):\{[^{}]*\}-->/g,
+const finalRules: MarkerRule[] = [
+  {
+    open: /<!--KIVO_PAUSE/g,
+    close: '>',
+    isEnd: (text, closeStart) => text.startsWith('--', closeStart - 2),
+  },
+  {
+    open: /<!--KIVO_(?:PLAN_APPROVED|ACTION_RESPONSE):(?=\{[^{}]*\}-->)/g,
+    close: '}',
+  },
   // Files are shown as separate messages.
-  /<!--KIVOAGENT_FILE:(?:[^-]|-(?!->))*-->/g,
-  /方案如上[，,].*(?:回复|输入)「继续」.*?[。.]/g,
+  { open: /<!--KIVOAGENT_FILE:/g, close: '-->' },
 ];
 
-export function sanitizeVisibleAssistantText(content: string): string {
-  return trimMarkdown(
-    hiddenPatterns.reduce(
-      (text, pattern) => text.replace(pattern, ''),
-      stripInlineMarkers(content),
-    ),
+export const sanitizeVisibleAssistantText = (content: string): string =>
+  trimMarkdown(
+    removeContinuePrompts(finalRules.reduce(removeMarkers, stripInlineMarkers(content))),
   );
-}

@@ -71,3 +71,21 @@ export function removeMarkers(
   }
   return rest + text.slice(kept);
 }
+
+/**
+ * Removes prompts to reply "continue", which the UI replaces with a button. One expression for all of
+ * it would take cubic time on a line that repeats its parts.
+ */
+export const removeContinuePrompts = (text: string): string =>
+  text.includes('方案如上') ? text.replace(/.+/g, removeContinuePrompt) : text;
+
+function removeContinuePrompt(line: string): string {
+  const start = line.search(/方案如上[，,]/);
+  if (start < 0) return line;
+  const lastStop = Math.max(line.lastIndexOf('。'), line.lastIndexOf('.'));
+  const before = line.slice(0, Math.max(0, lastStop));
+  const reply = Math.max(before.lastIndexOf('回复「继续」'), before.lastIndexOf('输入「继续」'));
+  if (reply < start + 5) return line;
+  const rest = line.slice(reply + 6);
+  return line.slice(0, start) + rest.slice(rest.search(/[。.]/) + 1);
+}

@@ -134,7 +134,7 @@ export function isNonInteractiveKivoAgentMessage(content: string): boolean {
   return /^<!--KIVOAGENT_(ARTIFACT|NARRATION|THOUGHT|TOOL_BATCH):/.test(content);
 }
 
-const cacheWarning = /^\s*(warning:)?\s*prompt cache break:/i;
+const cacheWarning = /^\s*(?:warning:\s*)?prompt cache break:/i;
 
 export function isPromptCacheWarningOnly(content: string): boolean {
   // Fast path: this runs on every frame of a streaming text, and the first line usually decides.

@@ -46,9 +46,9 @@ const defaultPrompt =
 
 /** The shell can select a skill with a request marker in the message. */
 function namedSkill({ message }: RunRequest): string | undefined {
-  const payload = /<!--KIVOSTRELL_REQUEST:(.*?)-->/s.exec(textOf(message))?.[1];
-  const skill = /"skill"\s*:\s*"([\w-]+)"/.exec(payload ?? '')?.[1];
-  return skill;
+  // A marker that is never closed is matched too, or each further one would search to the end again.
+  const [, payload = '', end] = /<!--KIVOSTRELL_REQUEST:(.*?)(-->|$)/s.exec(textOf(message)) ?? [];
+  return end ? /"skill"\s*:\s*"([\w-]+)"/.exec(payload)?.[1] : undefined;
 }
 
 const skillPath = (workspaceDir: string, skill: string) =>

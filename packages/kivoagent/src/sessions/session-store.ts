@@ -257,9 +257,11 @@ function titleFrom(messages: Message[]): string {
   const first = messages.find((message) => message.role === 'user');
   const text =
     first?.content.map((part) => (part.type === 'text' ? part.text : '')).join(' ') ?? '';
+  // A comment that is never closed is matched too, or each further one would search to the end again.
+  const removeClosed = (comment: string, end: string) => (end ? '' : comment);
   const plain = text
-    .replace(/<!--KIVOSTRELL_SYSTEM-->[\s\S]*?<!--\/KIVOSTRELL_SYSTEM-->/g, '')
-    .replace(/<!--[\s\S]*?-->/g, '')
+    .replace(/<!--KIVOSTRELL_SYSTEM-->[\s\S]*?(<!--\/KIVOSTRELL_SYSTEM-->|$)/g, removeClosed)
+    .replace(/<!--[\s\S]*?(-->|$)/g, removeClosed)
     .replace(/\s+/g, ' ')
     .trim();
   return plain.length > 40 ? `${[...plain].slice(0, 40).join('')}…` : plain;

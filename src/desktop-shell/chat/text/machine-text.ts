@@ -1,5 +1,9 @@
 // Strips markers and other machine-only content from a message's text, and splits out reasoning.
-import { type MarkerRule, removeMarkers } from '../../../store/chat/hidden-markers.ts';
+import {
+  type MarkerRule,
+  removeContinuePrompts,
+  removeMarkers,
+} from '../../../store/chat/hidden-markers.ts';
 import { stripPromptCacheWarningLines } from '../../../store/chat/message.ts';
 import { trimMarkdown } from '../../../store/chat/trim-markdown.ts';
 
@@ -22,9 +26,7 @@ const inlineMarkers: MarkerRule[] = [
 ];
 const documentReference = /\n\n---\nReference: `~\/\.devedide\/workspace\/[^`]+`[^\n]*/g;
 
-/** A prompt to reply "continue", which the UI replaces with a button. */
-const guidance = /方案如上[，,].*(?:回复|输入)「继续」.*?[。.]/g;
-const budgetNotice = /^\[SYSTEM\s+WARNING:\s*([^\]]+)\][ \t]*\n?/i;
+const budgetNotice = /^\[SYSTEM\s+WARNING:([^\]]+)\][ \t]*\n?/i;
 
 /** A cheap pre-check: text that matches none of these needs no cleaning. */
 const machineText =
@@ -37,7 +39,7 @@ export const mayContainMachineText = (text: string, from = 0) =>
 export function removeMachineText(text: string, suppressInternalDiagnostics = true): string {
   let shown = inlineMarkers.reduce(removeMarkers, text).replace(documentReference, '');
   if (suppressInternalDiagnostics) shown = stripPromptCacheWarningLines(shown);
-  return trimMarkdown(shown.replace(guidance, ''));
+  return trimMarkdown(removeContinuePrompts(shown));
 }
 
 /** The model may repeat the session's budget notice at the start of its answer. */
