@@ -93,7 +93,7 @@ function findMissingValues(script: PageScript, node: AnyNode, sql: string) {
     /^(?:exec|query)$/.test(memberName(callee) ?? '');
   if (!isBridgeCall || values?.type !== 'ArrayExpression') return undefined;
   if (values.elements.some((value) => value?.type === 'SpreadElement')) return undefined;
-  const code = sql.replace(/'(?:[^']|'')*'|"[^"]*"|--.*|\/\*.*?\*\//gs, '');
+  const code = sql.replace(/'(?:[^']|'')*'|"[^"]*"|--.*|\/\*.*?(?:\*\/|$)/gs, '');
   // Numbered and named ones can repeat.
   if (/\?\d|[:@$]\w/.test(code)) return undefined;
   const count = code.split('?').length - 1;

@@ -6,7 +6,7 @@ import { hasEffect, type TestRun } from './test-run.ts';
 import type { Moment } from './tested-page.ts';
 
 const CLOCK_LIMIT_MS = 3_000;
-const clock = /^\s*\d{1,2}:\d{2}(?::\d{2})?(?:[.,]\d+)?\s*$/m;
+const clock = /^[^\S\n]*\d{1,2}:\d{2}(?::\d{2})?(?:[.,]\d+)?[^\S\n]*$/m;
 
 /** Presses a button and judges what it did. True if that has led further into the app. */
 export async function tryButton(run: TestRun, button: Control): Promise<boolean> {

@@ -118,7 +118,7 @@ export class TestRun {
     await this.page.rest(limitMs);
     const after = await this.page.look();
     // The keys of a calculator join their digits on purpose.
-    const added = /^\W*\d*\W*$/.test(label) ? [] : (label.match(/\d+/g) ?? []);
+    const added = /^\W*(?:\d+\W*)?$/.test(label) ? [] : (label.match(/\d+/g) ?? []);
     this.note(`press "${label}"`, after, [...added, ...entered]);
     return after;
   }

@@ -70,7 +70,7 @@ async function evaluateInApp(appId: string, expression: string): Promise<string>
   const page = engineBridgePorts.findAppPage(appId);
   if (!page) throw new Error(`App "${appId}" is not running`);
   const script = `(function () {
-    try { return (${expression.replace(/[\s;]+$/, '')}
+    try { return (${expression.replace(/(?<![\s;])[\s;]+$/, '')}
     ); } catch (error) { return 'ERROR: ' + (error?.message || error); }
   })()`;
   const timeout = sleep(SCRIPT_TIMEOUT_MS, undefined, { ref: false }).then(() => {

@@ -57,7 +57,7 @@ function readIconFile(folder: string, icon: unknown): string {
   const path = isRecord(icon) && isText(icon.svg) && resolveInside(folder, icon.svg);
   if (!path || !existsSync(path) || !isReallyWithin(folder, path)) return '';
   return readFileSync(path, 'utf8')
-    .replace(/^[\s\S]*?<svg\b[^>]*>/i, '')
+    .replace(/^[\s\S]*?<svg\b[^>]*(>|$)/i, (start, end) => (end ? '' : start))
     .replace(/<\/svg>\s*$/i, '')
     .trim();
 }

@@ -7,12 +7,15 @@ export function extractJsonObjectFromText(text: string): unknown {
   return value;
 }
 
+/** Each attempt reads up to the end of the text if its brace is never closed. */
+const MAX_ATTEMPTS = 1000;
+
 /** Undefined if there is none. */
 export function findJson(text: string): unknown {
-  const candidate = /```(?:json)?\s*([\s\S]*?)```/i.exec(text)?.[1] || text;
+  const candidate = /```(?:json)?([\s\S]*?)```/i.exec(text)?.[1]?.trim() || text;
   const whole = parseJson(candidate);
   if (whole !== undefined) return whole;
-  for (const { index } of candidate.matchAll(/\{/g)) {
+  for (const { index } of candidate.matchAll(/\{/g).take(MAX_ATTEMPTS)) {
     const value = parseJson(balancedSlice(candidate, index));
     if (value !== undefined) return value;
   }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { cpuMsOf } from '../../testing/cpu-time.ts';
 import { inferPlannerCapabilityPlanFromText, PROSE_KEYWORDS } from './capability-inference.ts';
 import { findJson } from './extract-json.ts';
 import { fallbackPlannerPayloadFromPrompt, normalizePlannerPayloadCandidate } from './payload.ts';
@@ -10,6 +11,12 @@ test.each([
   ['none', undefined],
 ])('the JSON in %j is found', (text, value) => {
   expect(findJson(text)).toEqual(value);
+});
+
+test('an answer of unclosed braces or an unclosed fence is searched in linear time', () => {
+  for (const text of ['{'.repeat(200_000), `\`\`\`${' '.repeat(200_000)}`]) {
+    expect(cpuMsOf(() => findJson(text))).toBeLessThan(4000);
+  }
 });
 
 test.each([

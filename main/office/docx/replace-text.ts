@@ -85,5 +85,7 @@ function applyMatches(text: string, offset: number, matches: Match[]): string {
 /** Word drops the spaces at a text's edges unless told to preserve them. */
 function startTagFor({ startTag }: TextNode, text: string): string {
   if (!/^\s|\s$/.test(text) || /xml:space=["']preserve/.test(startTag)) return startTag;
-  return startTag.replace(/\s+xml:space=(["']).*?\1/, '').replace(/>$/, ' xml:space="preserve">');
+  return startTag
+    .replace(/(?<!\s)\s+xml:space=(["']).*?\1/, '')
+    .replace(/>$/, ' xml:space="preserve">');
 }

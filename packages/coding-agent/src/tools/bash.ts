@@ -52,7 +52,7 @@ function parseCommands(line: string, targetAppId: string): string[][] | undefine
   const plain = line
     .replace(/(?:\b\w+=1 +)?"\$KIVOSTRELL_NODE" +"\$KIVOSTRELL_CLI"/g, 'kivoapp')
     .replaceAll('"$KIVOSTRELL_TARGET_APP_ID"', () => `'${targetAppId}'`)
-    .replace(/\\+(?=[\p{L}\p{N}_.])/gu, '/');
+    .replace(/(?<!\\)\\+(?=[\p{L}\p{N}_.])/gu, '/');
   const hasPipe = plain.replace(/'[^']*'|"[^"]*"/g, '').includes('|');
   return hasPipe ? undefined : parsePlainLine(plain);
 }

@@ -76,7 +76,7 @@ function isDateFormat(id: string, code: string | undefined): boolean {
   // The built-in formats have no code in the file.
   if (code === undefined) return /^(1[4-9]|2[0-2]|2[7-9]|3[0-6]|45|47|5[0-8])$/.test(id);
   const isDuration = /\[[hms]+\]/i.test(code);
-  return !isDuration && /[ymdhs]/i.test(code.replace(/"[^"]*"|\[[^\]]*\]|\\./g, ''));
+  return !isDuration && /[ymdhs]/i.test(code.replace(/"[^"]*"|\[[^\]]*(?:\]|$)|\\./g, ''));
 }
 
 function readRows(xml: string, workbook: Workbook): string[] {
