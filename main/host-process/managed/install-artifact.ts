@@ -5,10 +5,9 @@ import { existsSync } from 'node:fs';
 import { chmod, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join } from 'node:path';
 import { promisify } from 'node:util';
-import { renameWithRetry } from '@kivostrell/node-kit/atomic-write';
+import { PROGRAM_SCAN_MS, renameWithRetry } from '@kivostrell/node-kit/atomic-write';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { withoutModelKeys } from '../../../contracts/engine/model-keys.ts';
-import { retryableMv } from '../../app-home/win-ebusy-retry.ts';
 import { computeFileSha256, type DownloadOptions, downloadFile } from './download.ts';
 import { failingAs, InstallError } from './install-error.ts';
 
@@ -54,8 +53,7 @@ export function installArtifact(artifact: Artifact, folder: string, options: Ins
       await unpack(artifact, file, content);
       options.signal?.throwIfAborted();
       await removeFolder(folder);
-      // Windows scans new programs for some seconds, and they cannot be moved meanwhile.
-      await retryableMv(content, folder, { maxAttempts: 7 });
+      await renameWithRetry(content, folder, PROGRAM_SCAN_MS);
     } finally {
       await removeFolder(staging).catch(() => {});
     }

@@ -29,7 +29,8 @@ export function watchNetwork(protocol: ProtocolSession, page: Listeners<PageEven
 
 /**
  * Loads a page past the service workers of its site. The browser then reports each socket message,
- * which slows the bridge down, so this ends after a load that has found no workers.
+ * which slows the bridge down, so this ends after a load that has found no workers. That would also end
+ * `watchNetwork`: no page may have both.
  */
 export class ServiceWorkerBypass {
   #protocol: ProtocolSession;

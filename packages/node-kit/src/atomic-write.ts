@@ -11,37 +11,43 @@ import { chmod, copyFile, mkdir, open, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-const retryDelaysMs = [10, 20, 40, 80, 160, 320, 640];
+/** How long Windows may scan a new program, which cannot be moved meanwhile. */
+export const PROGRAM_SCAN_MS = 30_000;
+const MAX_WAIT_MS = 1000;
 /** The whole process stands still meanwhile. */
-const syncRetryDelaysMs = retryDelaysMs.slice(0, 5);
+const MAX_SYNC_WAIT_MS = 300;
 
 /**
  * Windows neither moves nor replaces what another program has open. Virus scanners and search indexes
- * do that to each new file, but only for a moment.
+ * do that to each new file, but mostly for a moment only.
  */
-export async function renameWithRetry(source: string, target: string): Promise<void> {
-  for (const delayMs of retryDelaysMs) {
+export async function renameWithRetry(
+  source: string,
+  target: string,
+  maxWaitMs = MAX_WAIT_MS,
+): Promise<void> {
+  const deadline = performance.now() + maxWaitMs;
+  for (let delayMs = 10; ; delayMs = Math.min(2 * delayMs, 500)) {
     try {
       return await rename(source, target);
     } catch (error) {
-      if (!mayBeOpenElsewhere(error)) throw error;
+      if (!mayBeOpenElsewhere(error) || performance.now() + delayMs > deadline) throw error;
     }
     await sleep(delayMs);
   }
-  await rename(source, target);
 }
 
 export function renameWithRetrySync(source: string, target: string): void {
-  for (const delayMs of syncRetryDelaysMs) {
+  const deadline = performance.now() + MAX_SYNC_WAIT_MS;
+  for (let delayMs = 10; ; delayMs *= 2) {
     try {
       renameSync(source, target);
       return;
     } catch (error) {
-      if (!mayBeOpenElsewhere(error)) throw error;
+      if (!mayBeOpenElsewhere(error) || performance.now() + delayMs > deadline) throw error;
     }
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, delayMs);
   }
-  renameSync(source, target);
 }
 
 function mayBeOpenElsewhere(error: unknown): boolean {

@@ -12,11 +12,11 @@ const CHECK_EVERY_MS = 50;
 
 /** Call it while holding the profile, and before touching its files. */
 export async function untilEarlierBrowserEnded(profileFolder: string): Promise<void> {
-  const startedAt = Date.now();
+  const startedAt = performance.now();
   let heardAt = startedAt;
   for (;;) {
     const state = await findEarlierBrowser(profileFolder);
-    const now = Date.now();
+    const now = performance.now();
     if (state === 'listening') heardAt = now;
     if (state === 'gone' || now - heardAt > MAX_EXIT_MS || now - startedAt > MAX_WAIT_MS) return;
     await new Promise((resolve) => setTimeout(resolve, CHECK_EVERY_MS));

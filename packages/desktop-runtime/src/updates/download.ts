@@ -1,10 +1,10 @@
 // Fetches from the release folder. A file gets its name only when it is complete and verified.
 import { createHash, randomUUID } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { retry } from '../retry.ts';
+import { PROGRAM_SCAN_MS, renameWithRetry } from '@kivostrell/node-kit/atomic-write';
 
 const MAX_REDIRECTS = 5;
 const IDLE_TIMEOUT_MS = 30_000;
@@ -64,8 +64,7 @@ export async function downloadVerified(source: Source, target: string, options: 
       readVerified(response, total, options, () => idle.refresh()),
       createWriteStream(partial, { flush: true }),
     );
-    // Windows scans the new file, and it cannot be renamed meanwhile.
-    await retry(() => rename(partial, target), process.platform === 'win32' ? 30_000 : 0);
+    await renameWithRetry(partial, target, PROGRAM_SCAN_MS);
   } catch (error) {
     throw stop.signal.reason ?? error;
   } finally {

@@ -7,11 +7,14 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { mkdtemp, open, readdir, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { renameWithRetry, renameWithRetrySync } from '@kivostrell/node-kit/atomic-write';
+import {
+  PROGRAM_SCAN_MS,
+  renameWithRetry,
+  renameWithRetrySync,
+} from '@kivostrell/node-kit/atomic-write';
 import { systemTools } from '@kivostrell/node-kit/system-tools';
 import semver from 'semver';
 import { extract } from 'tar';
-import { retry } from '../retry.ts';
 import type { DownloadedUpdate, Installer } from './client.ts';
 
 export const CURRENT_FILE = 'current';
@@ -51,8 +54,7 @@ export class VersionedInstaller implements Installer {
       requireProgram(unpacked);
       await flushFiles(unpacked);
       if (existsSync(folder)) await renameWithRetry(folder, join(scratch, 'replaced'));
-      // Windows scans new programs for some seconds, and they cannot be moved meanwhile.
-      await retry(() => rename(unpacked, folder), process.platform === 'win32' ? 30_000 : 0);
+      await renameWithRetry(unpacked, folder, PROGRAM_SCAN_MS);
     });
     return folder;
   }
