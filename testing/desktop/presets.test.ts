@@ -62,8 +62,15 @@ test('a focus session survives a reload, ends with a notification and enters the
   await page.getByRole('button', { name: 'Pause' }).waitFor();
 
   await page.evaluate(() => {
-    const { now } = Date;
-    Date.now = () => now() + 25 * 60_000;
+    const RealDate = Date;
+    const now = () => RealDate.now() + 25 * 60_000;
+    // Both ways to ask for the time, or the session ends tomorrow when this runs before midnight.
+    globalThis.Date = class extends RealDate {
+      constructor(time = now()) {
+        super(time);
+      }
+      static now = now;
+    } as DateConstructor;
   });
   await page.getByText('Well done. Time for a break.').waitFor();
   expect(await page.getByRole('timer').textContent()).toBe('05:00');
