@@ -1,7 +1,7 @@
 // Packages on disk, named by their digest, each with its unpacked files beside it for previews.
 import { createHash, randomUUID } from 'node:crypto';
-import { existsSync } from 'node:fs';
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { existsSync, renameSync } from 'node:fs';
+import { mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { readAppV2Manifest } from '../../../contracts/package/app-dir-reader.ts';
@@ -43,6 +43,19 @@ export class Artifacts {
       });
     } finally {
       await rm(staging, { recursive: true, force: true });
+    }
+  }
+
+  /** Also removes what a crash has left of an upload. */
+  async removeUnused(isUsed: (sha256: string) => boolean, storedBefore: number): Promise<void> {
+    if (!existsSync(this.#root)) return;
+    for (const name of await readdir(this.#root)) {
+      const path = join(this.#root, name);
+      if ((await stat(path)).mtimeMs >= storedBefore || isUsed(name)) continue;
+      // In one step: a new upload of the same package must find all of it or nothing.
+      const removed = join(this.#root, `.${randomUUID()}`);
+      renameSync(path, removed);
+      await rm(removed, { recursive: true, force: true });
     }
   }
 }

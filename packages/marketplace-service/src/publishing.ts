@@ -51,6 +51,8 @@ interface Draft {
 }
 
 const DRAFT_LIFETIME_MS = 3600_000;
+/** A slow upload may still be confirmed after its link has expired. */
+const ABANDONED_AFTER_MS = 24 * 3600_000;
 const MAX_DRAFTS_PER_PUBLISHER = 20;
 
 export class Publishing {
@@ -123,6 +125,17 @@ export class Publishing {
       this.#check(request, publisherId);
       this.#commit(releaseId, request, manifest, publisherId);
     });
+  }
+
+  /** Removes the packages that were uploaded but never confirmed. */
+  async removeAbandonedUploads(): Promise<void> {
+    const endedBefore = Date.now() - ABANDONED_AFTER_MS;
+    this.#db.run('DELETE FROM drafts WHERE expires_at <= ?', endedBefore);
+    const isUsed = (sha256: string) =>
+      ['releases', 'drafts'].some((table) =>
+        this.#db.get(`SELECT 1 FROM ${table} WHERE artifact_sha256 = ?`, sha256),
+      );
+    await this.#artifacts.removeUnused(isUsed, endedBefore);
   }
 
   /** The decision comes back from the client, so nothing in it is taken on trust. */

@@ -1,9 +1,12 @@
+import { readdirSync, utimesSync } from 'node:fs';
+import { join } from 'node:path';
 import { PNG } from 'pngjs';
 import { expect, test } from 'vitest';
 import { startMarketplace } from '../../../testing/marketplace-service.ts';
 import { sha256 } from '../../../testing/sample-package.ts';
+import { Database } from './database.ts';
 import { reencodeImage } from './images.ts';
-import { startMarketplaceService } from './service.ts';
+import { DATABASE_FILE, startMarketplaceService } from './service.ts';
 
 const api = '/api/marketplace';
 
@@ -92,6 +95,30 @@ test('a release is listed only after its author has uploaded the announced packa
 
   // The same package carries Ada's lineage, whatever Eve declares.
   await expect(publish(eve, { bytes }, { dna_id: 'mine' })).rejects.toThrow('another lineage');
+});
+
+test('a package that was uploaded but never confirmed is removed after a day', async () => {
+  const { folder, request, signIn, publish, proposeRelease } = await startMarketplace();
+  const ada = await signIn('ada');
+  const upload = async (id: string) => {
+    const { body, bytes } = await proposeRelease(ada, { id });
+    const { artifact_upload_url } = await request('POST', `${api}/releases`, ada, body);
+    await request('PUT', artifact_upload_url, undefined, bytes);
+    return body.artifact_sha256;
+  };
+  const published = await publish(ada);
+  const abandoned = await upload('app.local.abandoned');
+  const db = new Database(join(folder, DATABASE_FILE));
+  db.run('UPDATE drafts SET expires_at = 0');
+  db.close();
+  const open = await upload('app.local.open');
+
+  const packages = join(folder, 'artifacts');
+  for (const name of [published.artifact_sha256, abandoned, open]) {
+    utimesSync(join(packages, name), 0, 0);
+  }
+  await (await startMarketplaceService({ port: 0, folder })).close();
+  expect(readdirSync(packages).sort()).toEqual([published.artifact_sha256, open].sort());
 });
 
 test("no publisher can appear under the name of the presets' account", async () => {

@@ -47,6 +47,7 @@ const pagePolicy =
 /** A new release brings its screenshot. */
 const MAX_RELEASE_REQUEST_BYTES = 16 * 1024 * 1024;
 const MAX_REQUEST_BYTES = 256 * 1024;
+const CLEAN_UP_INTERVAL_MS = 3600_000;
 const countedEvents = /^(app_(launch|first_launch|install|publish)|marketplace_(browse|install))$/;
 
 export async function startMarketplaceService(options: ServiceOptions) {
@@ -62,18 +63,25 @@ export async function startMarketplaceService(options: ServiceOptions) {
   };
   const { fetch } = createApp(market, db, options);
   const server = createAdaptorServer({ fetch, overrideGlobalObjects: false }) as Server;
+  const cleanUp = () =>
+    market.publishing
+      .removeAbandonedUploads()
+      .catch((error) => console.warn('[marketplace] abandoned uploads were not removed:', error));
   try {
+    await cleanUp();
     if (seedDir) await seedApps(market, seedDir);
     await once(server.listen(port, bind), 'listening');
   } catch (error) {
     db.close();
     throw error;
   }
+  const cleanUpTimer = setInterval(cleanUp, CLEAN_UP_INTERVAL_MS).unref();
   const host = bind.includes(':') ? `[${bind}]` : bind;
   return {
     origin: `http://${host}:${(server.address() as AddressInfo).port}`,
     async close(): Promise<void> {
       if (!server.listening) return;
+      clearInterval(cleanUpTimer);
       server.close().closeAllConnections();
       await once(server, 'close');
       db.close();
