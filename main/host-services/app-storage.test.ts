@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { hasRoomFor } from '../core/disk-space.ts';
 import { setMainWindow } from '../core/main-window.ts';
 import { SHELL_PAGE } from '../core/shell-address.ts';
-import { readAppStorage, sendAppStorage, setAppValue } from './app-storage.ts';
+import { getAppValue, readAppStorage, sendAppStorage, setAppValue } from './app-storage.ts';
 
 vi.mock('../core/disk-space.ts', () => ({ hasRoomFor: vi.fn(async () => true) }));
 // The fake clock doesn't reach this module.
@@ -68,6 +68,17 @@ test('while the shell is away, an app learns nothing of its values, and its chan
   isDown = false;
   await vi.advanceTimersByTimeAsync(10_000);
   expect(send.mock.lastCall).toEqual(['kivo:storage-init', { count: 5 }]);
+});
+
+test('what an app asks for at once happens in that order, however long the disk takes', async () => {
+  const slow = Promise.withResolvers<boolean>();
+  vi.mocked(hasRoomFor).mockReturnValueOnce(slow.promise);
+  const set = (value: number) => setAppValue('notes', 'count', value);
+  const get = () => getAppValue('notes', 'count');
+  const replies = [set(4), get(), set(5), get()];
+  await vi.advanceTimersByTimeAsync(0);
+  slow.resolve(true);
+  expect(await Promise.all(replies)).toEqual(['saved', 4, 'saved', 5]);
 });
 
 test('a value for which the disk has no room is refused', async () => {

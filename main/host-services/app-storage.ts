@@ -11,6 +11,14 @@ const STORAGE_PREFIX = 'kivo-app:';
 const MAX_APP_STORAGE_CHARS = 4_000_000;
 const RETRY_MS = 5000;
 
+/** Settles with the latest check of the disk. Later calls wait for it, so that they keep their order. */
+let latestCheck: Promise<unknown> = Promise.resolve();
+
+async function execInTurn<T>(script: string): Promise<T> {
+  await latestCheck;
+  return execInShellInOrder(script);
+}
+
 /** A colon in an id would let it name the entries of another app. */
 const prefixOf = (appId: string) => `${STORAGE_PREFIX}${appId.replaceAll(':', '_')}:kv:`;
 
@@ -19,7 +27,7 @@ export async function getAppValue(appId: string, key: string): Promise<unknown> 
   const copy = findTrialCopy(appId);
   if (copy) return parseValue(copy.values.get(key) ?? null) ?? null;
   const script = callSource((name) => localStorage.getItem(name), prefixOf(appId) + key);
-  return parseValue(await execInShellInOrder<string | null>(script)) ?? null;
+  return parseValue(await execInTurn<string | null>(script)) ?? null;
 }
 
 export async function setAppValue(
@@ -32,18 +40,18 @@ export async function setAppValue(
   const copy = findTrialCopy(appId);
   if (copy) return copy.values.set(key, text) && 'saved';
   // The browser writes later, and tells nobody when that fails.
-  const hasRoom = hasRoomFor(2 * text.length);
+  const check = Promise.all([hasRoomFor(2 * text.length), latestCheck]);
+  latestCheck = check.catch(() => {});
   const script = callSource(writeEntry, name, text, STORAGE_PREFIX, MAX_APP_STORAGE_CHARS);
-  if (!(await hasRoom)) return 'disk-full';
+  const [hasRoom] = await check;
+  if (!hasRoom) return 'disk-full';
   return (await execInShellInOrder<boolean>(script)) ? 'saved' : 'storage-full';
 }
 
 export async function removeAppValue(appId: string, key: string): Promise<void> {
   const copy = findTrialCopy(appId);
   if (copy) return void copy.values.delete(key);
-  return execInShellInOrder(
-    callSource((name) => localStorage.removeItem(name), prefixOf(appId) + key),
-  );
+  return execInTurn(callSource((name) => localStorage.removeItem(name), prefixOf(appId) + key));
 }
 
 /** Keys and their JSON text, in the storage's own order. */
@@ -58,9 +66,7 @@ export async function listAppEntries(
       .slice(0, maxEntries)
       .map(([key, value]) => ({ key, value: value.slice(0, maxChars) }));
   }
-  return execInShellInOrder(
-    callSource(readEntries, prefixOf(appId), keyPrefix, maxEntries, maxChars),
-  );
+  return execInTurn(callSource(readEntries, prefixOf(appId), keyPrefix, maxEntries, maxChars));
 }
 
 /** All of an app's values; entries that aren't JSON are left out. */
