@@ -14,7 +14,8 @@ const t = translators.en;
 
 /** Every variant but `empty` has one release. */
 function familyOf(rows: [id: string, day: number, parent?: string, changelog?: string][]) {
-  const timeOf = (day: number) => `2026-05-0${day}T12:00:00Z`;
+  // In local time, or the shown date depends on the time zone.
+  const timeOf = (day: number) => `2026-05-0${day}T12:00:00`;
   const releaseOf = (id: string, day: number, changelog?: string) => ({
     release_id: `${id}-1`,
     version: '1.0.0',
