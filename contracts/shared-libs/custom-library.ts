@@ -83,7 +83,7 @@ export function findCdnPackage(address: string): { id: string; version: string }
   return id && version ? { id, version } : undefined;
 }
 
-/** The file name under which the downloaded library is cached. */
+/** The file name under which the library is cached. The cache adds the digest that an app declares. */
 export function customLibraryFileName(id: string, version: string): string {
   return `${id.replace(/[^A-Za-z0-9._-]/g, '_')}-${version}.js`;
 }

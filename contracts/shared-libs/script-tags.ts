@@ -1,5 +1,5 @@
 import { isRecord, ownValue } from '../records.ts';
-import { type CustomSharedLib, customLibraryFileName } from './custom-library.ts';
+import type { CustomSharedLib } from './custom-library.ts';
 import { SHARED_LIBRARY_REGISTRY, type SharedLibraryEntry } from './registry.ts';
 
 /** The address at which app pages load a shipped file; `localPath` and `workerPath` name one. */
@@ -24,10 +24,16 @@ export function generateSharedLibScriptTags(
   return tags;
 }
 
-/** The elements that load downloaded custom libraries from the desktop, one text for each. */
-export function generateCustomLibScriptTags(libs: readonly CustomSharedLib[]): string[] {
-  return libs.map(({ id, version, global }) => {
-    const src = `kivostrell://libs/custom/${customLibraryFileName(id, version)}`;
+/**
+ * The elements that load custom libraries from the desktop's cache, one text for each. `fileName` is
+ * missing if the library is.
+ */
+export function generateCustomLibScriptTags(
+  libs: readonly (CustomSharedLib & { fileName: string | undefined })[],
+): string[] {
+  return libs.flatMap(({ id, version, global, fileName }) => {
+    if (!fileName) return [];
+    const src = `kivostrell://libs/custom/${fileName}`;
     const load = scriptTag({ src, 'data-lib': `${id}@${version}` });
     if (!global) return load;
     // A global declared with `const` is not a property of `window`, so assign it.

@@ -14,7 +14,7 @@ import {
   generateThemeStyleBlock,
   generateToolkitStyleBlock,
 } from '../../contracts/theme/style-blocks.ts';
-import { isCustomLibraryIntact } from '../host-services/custom-libraries.ts';
+import { findCustomLibrary } from '../host-services/custom-libraries.ts';
 import { consoleLimitScript } from './console-limit.ts';
 import { stayOnPageScript } from './network-policy.ts';
 import { readServedManifest } from './served-folder.ts';
@@ -67,9 +67,11 @@ async function loadLibraries(html: string, appFolder: string): Promise<string[]>
   }
   // Pages from older versions have their libraries inlined.
   const missing = resolved.filter(({ id }) => !html.includes(`/* shared_lib: ${id} v`));
-  const intact = await Promise.all(custom.map(isCustomLibraryIntact));
+  const cached = await Promise.all(
+    custom.map(async (library) => ({ ...library, fileName: await findCustomLibrary(library) })),
+  );
   return [
     ...generateSharedLibScriptTags(missing.map(({ id }) => id)),
-    ...generateCustomLibScriptTags(custom.filter((_, index) => intact[index])),
+    ...generateCustomLibScriptTags(cached),
   ];
 }

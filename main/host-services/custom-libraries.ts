@@ -1,6 +1,6 @@
 // Libraries that apps request from a CDN, downloaded once and shared by all apps.
 import { createHash } from 'node:crypto';
-import { mkdir, readFile } from 'node:fs/promises';
+import { link, mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import {
@@ -19,21 +19,33 @@ const maxSilenceMs = 30_000;
 
 export const getCustomLibrariesFolder = () => join(getDotFolder(), 'custom-libs');
 
-/** A file that fails the digest counts as missing. */
-export async function hasCustomLibrary(fileName: string, integrity?: string): Promise<boolean> {
-  if (!isPlainFileName(fileName)) return false;
-  const content = await readFile(join(getCustomLibrariesFolder(), fileName)).catch(() => undefined);
-  return content !== undefined && matchesIntegrity(content, integrity);
+/** The name of the cached file with this digest. Without one, that of the first download. */
+async function findCachedFile(fileName: string, integrity?: string): Promise<string | undefined> {
+  if (!isPlainFileName(fileName)) return undefined;
+  const names = integrity ? [nameWithDigest(fileName, integrity), fileName] : [fileName];
+  for (const name of names) {
+    const content = await readFile(join(getCustomLibrariesFolder(), name)).catch(() => undefined);
+    if (content && matchesIntegrity(content, integrity)) return name;
+  }
+  return undefined;
 }
 
-/** The cache is shared by all apps, so every use checks the file against the app's own digest. */
-export function isCustomLibraryIntact({ id, version, integrity }: CustomSharedLib) {
-  return hasCustomLibrary(customLibraryFileName(id, version), integrity);
+/** Apps may use different files of one package, and must not take them from each other. */
+function nameWithDigest(fileName: string, integrity: string): string {
+  const digest = createHash('sha256').update(integrity).digest('hex').slice(0, 32);
+  return `${fileName.replace(/\.js$/, '')}-${digest}.js`;
 }
+
+export const hasCustomLibrary = async (fileName: string, integrity?: string): Promise<boolean> =>
+  (await findCachedFile(fileName, integrity)) !== undefined;
+
+/** The name of the library's file in the cache. A file that fails the digest counts as missing. */
+export const findCustomLibrary = ({ id, version, integrity }: CustomSharedLib) =>
+  findCachedFile(customLibraryFileName(id, version), integrity);
 
 /** Downloads a library that is missing or fails its digest. False when it cannot be used. */
 export async function ensureCustomLibrary(library: CustomSharedLib): Promise<boolean> {
-  if (await isCustomLibraryIntact(library)) return true;
+  if (await findCustomLibrary(library)) return true;
   const { id, version, cdn, cdnFallback, integrity } = library;
   try {
     await downloadCustomLibrary(cdn, customLibraryFileName(id, version), cdnFallback, integrity);
@@ -67,7 +79,14 @@ export async function downloadCustomLibrary(
   const { content } = response;
   if (content.length < smallestLibraryBytes) throw new Error('Downloaded file too small');
   if (!matchesIntegrity(content, integrity)) throw new Error('Integrity check failed');
-  await atomicWrite(join(folder, fileName), content);
+  if (integrity) {
+    const file = join(folder, nameWithDigest(fileName, integrity));
+    await atomicWrite(file, content);
+    // For apps that declare no digest, unless they have a file already.
+    await link(file, join(folder, fileName)).catch(() => {});
+  } else {
+    await atomicWrite(join(folder, fileName), content);
+  }
   return content.length;
 }
 

@@ -20,7 +20,11 @@ import type { Desktop, OpenDialogOptions } from '@kivostrell/desktop-runtime/int
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { setDesktop } from '../core/desktop.ts';
 import { type Caller, dispatchCall } from '../ipc/registry.ts';
-import { ensureCustomLibrary, isCustomLibraryIntact } from './custom-libraries.ts';
+import {
+  ensureCustomLibrary,
+  findCustomLibrary,
+  getCustomLibrariesFolder,
+} from './custom-libraries.ts';
 import { registerHostServicesIPC } from './register.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'host-services-'));
@@ -270,7 +274,24 @@ test('a library that fails its digest is downloaded again, and a bad download is
     ok: false,
     error: 'Integrity check failed',
   });
-  expect(await isCustomLibraryIntact(library)).toBe(true);
+  expect(await findCustomLibrary(library)).toBeDefined();
+});
+
+test('apps that use different files of one package do not take them from each other', async () => {
+  const kit = { id: 'kit', version: '4.0.0', global: 'Kit' };
+  const libraries = ['full', 'core'].map((name) => {
+    const content = name.repeat(30);
+    const integrity = `sha256-${createHash('sha256').update(content).digest('base64')}`;
+    return { ...kit, cdn: `https://unpkg.com/kit@4.0.0/${name}.js`, content, integrity };
+  });
+  vi.stubGlobal('fetch', async ({ href }: URL) => {
+    return new Response(libraries.find(({ cdn }) => cdn === href)?.content);
+  });
+  expect(await Promise.all(libraries.map(ensureCustomLibrary))).toEqual([true, true]);
+  const served = libraries.map(async (library) =>
+    readFileSync(join(getCustomLibrariesFolder(), `${await findCustomLibrary(library)}`), 'utf8'),
+  );
+  expect(await Promise.all(served)).toEqual(libraries.map(({ content }) => content));
 });
 
 test('a library may take long to arrive, but not fall silent', async () => {
