@@ -31,22 +31,22 @@ function fakeServer() {
     /** It takes requests, and never answers. */
     isSilent: false,
     takesInput: false,
-    /** The run is over, and its events have all been sent. */
-    hasEnded: false,
+    /** Set once the run is over: the events that its stream has not sent. */
+    missedEvents: undefined as RunEventDraft[] | undefined,
     starts: [] as RunRequest[],
     inputs: [] as string[],
     paths: [] as string[],
     stream: undefined as ReadableStreamDefaultController<Uint8Array> | undefined,
     async emit(...events: RunEventDraft[]) {
-      for (const { event, data } of events) {
-        const envelope = { runId: server.starts.at(-1)?.runId, sseSeq: ++seq };
-        const frame = formatRunEvent({ event, data: { ...data, ...envelope } } as never);
-        server.stream?.enqueue(new TextEncoder().encode(frame));
-      }
+      for (const event of events) server.stream?.enqueue(new TextEncoder().encode(format(event)));
       await pass();
     },
   };
   let seq = 0;
+  const format = ({ event, data }: RunEventDraft) => {
+    const envelope = { runId: server.starts.at(-1)?.runId, sseSeq: ++seq };
+    return formatRunEvent({ event, data: { ...data, ...envelope } } as never);
+  };
   vi.stubGlobal('fetch', async (path: string, { body = '{}' } = {}) => {
     if (server.isDown) throw new TypeError('Failed to fetch');
     if (server.isSilent) return new Promise(() => {});
@@ -63,7 +63,9 @@ function fakeServer() {
       seq = 0;
       return new Response(new ReadableStream({ start: (one) => (server.stream = one) }));
     }
-    if (server.hasEnded && path.includes('/events?')) return new Response('');
+    if (server.missedEvents && path.includes('/events?')) {
+      return new Response(server.missedEvents.map(format).join(''));
+    }
     if (!path.endsWith('/input') || !server.takesInput) return Response.json({}, { status: 404 });
     server.inputs.push(request.prompt);
     return Response.json({ ok: true });
@@ -304,6 +306,19 @@ test('the queue goes on when its next message cannot start or is stopped before 
   expect(prompts().slice(2)).toEqual(['把标题改成黑色']);
 });
 
+test('a stop that comes after the install has begun says what may be installed', async () => {
+  const notices = { 'app.local.a': '改动可能已装到分支副本', '': '已停止，想继续时再发一句就行。' };
+  for (const [installedAppId, notice] of Object.entries(notices)) {
+    const page = await openPage();
+    await page.send('把标题改成红色');
+    const data = { isError: true, resultText: '改动可能已装到分支副本', outcome: 'stopped' };
+    page.server.missedEvents = [{ event: 'cli_done', data: { ...data, installedAppId } }];
+    page.post({ type: 'abort' });
+    await pass();
+    expect([page.items(), page.ends()]).toEqual([['把标题改成红色', notice], ['aborted']]);
+  }
+});
+
 test('a stop during an upload puts the message back into the composer', async () => {
   const page = await openPage();
   const { stageChosenFiles } = await import('./composer/input.ts');
@@ -468,7 +483,7 @@ test('a connection that breaks right after the last error does not keep the run 
   const page = await openPage();
   await page.send('把标题改成红色');
   await page.server.emit({ event: 'error', data: { message: '没有方案', recoverable: true } });
-  page.server.hasEnded = true;
+  page.server.missedEvents = [];
   page.server.stream?.error(new Error('lost'));
   await pass(5000);
   expect([page.items().at(-1), page.ends()]).toEqual(['没有方案', ['error']]);

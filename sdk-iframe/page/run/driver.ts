@@ -21,7 +21,7 @@ import {
 } from '../state.ts';
 import { t } from '../texts/catalog.ts';
 import { closeDeliveredRun, endRun, queueNoticeId, type RunEnd } from './end-run.ts';
-import { followNewRun, followResumedRun } from './follow-run.ts';
+import { followNewRun, followResumedRun, followStoppedRun } from './follow-run.ts';
 
 const prepareTimeoutMs = 120_000;
 const repeatAbortMs = 1000;
@@ -94,6 +94,7 @@ export function stopRun(): void {
   // The stop may have overtaken the request that starts the run.
   if (run.lastSeq === 0) setTimeout(requestAbort, repeatAbortMs, run.id);
   endAndGoOn(run, { kind: 'stopped' });
+  if (!run.isDirect) void followStoppedRun(run);
 }
 
 /** The host switches to the branch copy and adds what the agent must know of it. */

@@ -30,6 +30,8 @@ const retryPromptWindow = 10;
 export const queueNoticeId = (run: Run) => `run-queue-${run.id}`;
 const hostTimeoutNoticeId = (runId: string) => `run-host-ready-timeout-${runId}`;
 export const reconnectNoticeId = (run: Run) => `run-reconnect-${run.id}`;
+/** Fixed, because a resume gets the end event again. */
+const endNoticeId = (runId: string) => `run-end-${runId}`;
 
 let closingTimer: ReturnType<typeof setTimeout> | undefined;
 /** The closing run's app is on screen, and only the delay before `done` is left. */
@@ -56,8 +58,7 @@ export function endRun(run: Run, end: RunEnd): void {
 
 /** Returns the message for the host. */
 function showEnd(runId: string, end: Exclude<RunEnd, { kind: 'delivered' }>): SdkIframeMessage {
-  // A resume gets the end event again, so the notice has a fixed id.
-  const noticeId = `run-end-${runId}`;
+  const noticeId = endNoticeId(runId);
   switch (end.kind) {
     case 'unchanged':
       return { type: 'chat_done', runId };
@@ -76,6 +77,12 @@ function showEnd(runId: string, end: Exclude<RunEnd, { kind: 'delivered' }>): Sd
       upsertNotice(noticeId, t('chat.resumeFailed'), 'warning');
       return { type: 'chat_done', runId };
   }
+}
+
+/** Tells in the same place what a stopped run has left, unless the conversation was cleared. */
+export function correctStopNotice({ id: runId }: Run, text: string): void {
+  const id = endNoticeId(runId);
+  replaceItem(id, { type: 'system', id, text, severity: 'info', defaultVisible: true });
 }
 
 /** Leaves nothing in the transcript that looks like work in progress. */

@@ -6,7 +6,7 @@ import { cardsOf, replaceItem, upsertNotice } from '../items.ts';
 import { fetchRunState, RequestRefused, reopenRunStream, startRunStream } from '../server-api.ts';
 import { markChanged, type Run } from '../state.ts';
 import { t } from '../texts/catalog.ts';
-import { type RunEnd, reconnectNoticeId } from './end-run.ts';
+import { correctStopNotice, type RunEnd, reconnectNoticeId } from './end-run.ts';
 import { formatClientErrorMessage, formatRunErrorMessage } from './error-texts.ts';
 import { hasDelivered } from './ledger.ts';
 import { applyRunEvent } from './run-events.ts';
@@ -57,6 +57,22 @@ export async function followResumedRun(run: Run): Promise<RunEnd> {
   console.info('[iframe] resume stream unavailable', run.id, error);
   const after = await fetchRunState(run);
   return hasDelivered(after) ? delivered() : (breakdownOf(after) ?? { kind: 'unreachable' });
+}
+
+/**
+ * Waits for the server's own end of a run that the user has stopped: by then, the app may have been
+ * installed already.
+ */
+export async function followStoppedRun(run: Run): Promise<void> {
+  try {
+    const events = await reopenRunStream({ ...run, controller: new AbortController() });
+    for await (const { event, data } of events) {
+      if (event === 'cli_done' && data.installedAppId) correctStopNotice(run, data.resultText);
+    }
+  } catch (error) {
+    // The stop has overtaken the start of the run, or the server has gone.
+    console.info('[iframe] result of the stopped run unavailable', run.id, error);
+  }
 }
 
 async function read(run: Run, open: Promise<AsyncIterable<RunEvent>>): Promise<Reading> {
