@@ -345,19 +345,21 @@ test.each<ModelTurn>([
 });
 
 test('a request to a busy provider is retried after its Retry-After delay', async () => {
-  const { say } = await open([
-    { end: 'cut' },
+  const { say, server } = await open([
+    // Models often begin with blank lines, which providers reject in later requests.
+    { text: '\n\n', end: 'cut' },
     { status: 429, retryAfterMs: 60 },
     { status: 503, retryAfterMs: 20 },
     { text: 'Here' },
   ]);
   const events = await say('Hello');
+  expect(server.requests.map(({ body }) => body.messages.length)).toEqual([1, 1, 1, 1]);
   expect(only(events, 'api_retry').map(({ waitMs, code }) => [waitMs, code])).toEqual([
     [1000, 'api_connection_error'],
     [60, 'rate_limit_error'],
     [20, 'service_unavailable'],
   ]);
-  expect([answerOf(events), only(events, 'error')]).toEqual(['Here', []]);
+  expect([answerOf(events).trim(), only(events, 'error')]).toEqual(['Here', []]);
 });
 
 test('an answer whose connection broke is continued, without the tool call that it cut', async () => {

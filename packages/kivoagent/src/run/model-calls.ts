@@ -64,7 +64,7 @@ export class ModelCalls<Call extends BaseCall> {
         continue;
       }
       // Streamed text cannot be taken back, so the caller has the model go on from it.
-      const isRepeatable = error?.isTransient && step.text === '' && !run.signal.aborted;
+      const isRepeatable = error?.isTransient && !step.text.trim() && !run.signal.aborted;
       if (!isRepeatable || !(await this.waitToRetry(error, attempt))) return step;
     }
   }

@@ -18,8 +18,11 @@ export function withoutForeignReasoning(messages: Message[], route: ModelRoute):
   const author = authorOf(route);
   return messages.flatMap((message): Message[] => {
     if (message.role !== 'assistant') return [message];
-    const content = message.content.filter((part) => part.type !== 'reasoning');
-    // Providers reject a message that holds nothing but reasoning.
+    // Older conversations hold answers that broke off after their first blank lines.
+    const isBlank = (part: (typeof message.content)[number]) =>
+      part.type === 'text' && part.text.trim() === '';
+    const content = message.content.filter((part) => part.type !== 'reasoning' && !isBlank(part));
+    // Providers reject a message that holds nothing but reasoning, or a blank text.
     if (content.length === 0) return [];
     const isOwn = message.providerOptions?.kivoagent?.author === author;
     return [isOwn ? message : { role: 'assistant', content }];

@@ -110,7 +110,7 @@ export class RunLoop<Call extends BaseCall> {
       const step = await this.#model.answer();
       if (run.signal.aborted || step.error) {
         const { error, text } = step;
-        const isBrokenOff = error?.isTransient && text !== '' && !run.signal.aborted;
+        const isBrokenOff = error?.isTransient && text.trim() !== '' && !run.signal.aborted;
         // An answer that goes on is not shown as cut off.
         await this.#savePartial(step, !isBrokenOff || brokenOff >= limits.retries);
         if (isBrokenOff && (await this.#model.waitToRetry(error, ++brokenOff))) {
@@ -213,7 +213,8 @@ export class RunLoop<Call extends BaseCall> {
   /** Saves the text that was streamed before the answer was interrupted. */
   async #savePartial({ text }: ModelStep, isCutOff: boolean) {
     const content = [{ type: 'text' as const, text }];
-    if (text) await this.#conversation.add({ role: 'assistant', content }, isCutOff);
+    // Providers would reject a blank text in all later requests.
+    if (text.trim()) await this.#conversation.add({ role: 'assistant', content }, isCutOff);
   }
 
   // -------------------------------------------------------------- the tools
