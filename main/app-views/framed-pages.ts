@@ -27,6 +27,9 @@ function findFrame(appId: string): OpenFrame | undefined {
 
 export const findFramedPage = (appId: string): FramedPage | undefined => findFrame(appId)?.page;
 
+export const listFramedPages = (): FramedPage[] =>
+  [...frames.keys()].flatMap((appId) => findFramedPage(appId) ?? []);
+
 /** The same, once the page takes calls. Undefined if the app has no frame, or one that doesn't load. */
 export async function findReadyFramedPage(appId: string): Promise<FramedPage | undefined> {
   const loading = findFrame(appId)?.ready.promise;

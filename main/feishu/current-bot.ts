@@ -1,9 +1,12 @@
 // The program's one supervisor, connected to the shell, the apps, the engine and system sleep.
 import { createFeishuToolRouter } from '@kivostrell/feishu-bridge';
 import { FEISHU_CAPABILITIES } from '../../contracts/app-bridge/capability-gateway.ts';
+import { declaredCapabilities } from '../../contracts/capabilities/legacy-permissions.ts';
 import type { FeishuRuntimeConfig, FeishuStatus } from '../../contracts/ipc/feishu.ts';
 import { isOneOf } from '../../contracts/records.ts';
+import { readServedManifest, resolveServedFolder } from '../app-content/served-folder.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
+import { listFramedPages } from '../app-views/framed-pages.ts';
 import { setFeishuToolRouter } from '../engine-bridge/engine-bridge.ts';
 import { getBridgeContext } from '../im/bridge-context.ts';
 import { followSleep } from '../im/power.ts';
@@ -52,11 +55,17 @@ export function getClient(): LarkRestClient | null {
   return supervisor?.status.state === 'connected' ? createActiveFeishuClient() : null;
 }
 
+const usesConnector = (capabilities: readonly string[] = []) =>
+  capabilities.some((name) => isOneOf(Object.values(FEISHU_CAPABILITIES), name));
+
 function broadcastStatus(status: FeishuStatus): void {
   pushToShell('feishu:status', status);
-  const needed = Object.values(FEISHU_CAPABILITIES);
   for (const { capabilities, wcSafe } of getAppViewManager()?.listViews() ?? []) {
-    if (capabilities.some((name) => isOneOf(needed, name))) wcSafe.send('feishu:status', status);
+    if (usesConnector(capabilities)) wcSafe.send('feishu:status', status);
+  }
+  for (const page of listFramedPages()) {
+    const manifest = readServedManifest(resolveServedFolder(page.appId));
+    if (usesConnector(declaredCapabilities(manifest))) page.send('feishu:status', status);
   }
 }
 

@@ -1,5 +1,7 @@
 // The connector and the QR registration, with a saved bot that is not running.
-import { beforeEach, expect, test, vi } from 'vitest';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import {
   type FakeFeishu,
   FEISHU_BOT,
@@ -7,7 +9,16 @@ import {
   useFeishu,
 } from '../../../testing/services/feishu.ts';
 import { useTemporaryUserData } from '../../../testing/user-data.ts';
+import { resolveAppDir } from '../../app-home/app-paths.ts';
+import {
+  addFramedPage,
+  closeFrame,
+  type FramedPage,
+  openFrame,
+} from '../../app-views/framed-pages.ts';
+import type { Caller } from '../../ipc/registry.ts';
 import { deleteFeishuSecret, writeFeishuConfig, writeFeishuSecret } from '../config.ts';
+import { getFeishuSupervisor } from '../current-bot.ts';
 import * as connector from './operations.ts';
 
 let feishu: FakeFeishu;
@@ -196,4 +207,24 @@ test('a QR registration follows the service’s answers, and keeps the new secre
     binding: { bound: true, config: { enabled: true } },
   });
   expect(JSON.stringify(success)).not.toContain(FEISHU_BOT.appSecret);
+});
+
+test('an app in a frame hears of the bot’s status if it declares the connector', async () => {
+  const heard: unknown[] = [];
+  const shell = { kind: 'shell', isAlive: () => true } as Caller;
+  for (const [appId, capability] of [
+    ['app.local.team', 'connector.feishu.im'],
+    ['app.local.other', 'storage'],
+  ] as const) {
+    const folder = resolveAppDir(appId);
+    mkdirSync(folder, { recursive: true });
+    const manifest = { id: appId, schema_version: 2, capabilities: [capability] };
+    writeFileSync(join(folder, 'manifest.json'), JSON.stringify(manifest));
+    openFrame(shell, appId);
+    const send = (channel: string, status: unknown) => heard.push([appId, channel, status]) > 0;
+    addFramedPage({ appId, send, onGone: () => () => {} } as unknown as FramedPage);
+    onTestFinished(() => closeFrame(appId));
+  }
+  await getFeishuSupervisor().stop();
+  expect(heard).toEqual([['app.local.team', 'feishu:status', { state: 'stopped' }]]);
 });
