@@ -449,12 +449,14 @@ test('a locked page gets no keys and no clicks from the user, but synthetic clic
 test("an app that stops its events does not bring up the browser's own menus and windows", async () => {
   const { page } = await openApp('a');
   await page.run(`seen = {};
+    const init = { bubbles: true, cancelable: true, ctrlKey: true };
     for (const type of ['keydown', 'contextmenu', 'wheel']) field.addEventListener(type, (event) => {
+      // The end of another event must not be taken for that of this one.
+      document.body.dispatchEvent(new MouseEvent(type, init));
       event.stopPropagation();
       const isLeftToApp = !event.defaultPrevented;
       setTimeout(() => (seen[type] = isLeftToApp && event.defaultPrevented));
     });
-    const init = { bubbles: true, cancelable: true, ctrlKey: true };
     field.dispatchEvent(new MouseEvent('contextmenu', init));
     field.dispatchEvent(new WheelEvent('wheel', init));
     field.focus()`);

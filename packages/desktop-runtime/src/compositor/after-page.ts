@@ -4,7 +4,10 @@
  */
 export function afterPage<E extends Event>(event: E, handle: (event: E) => void): void {
   const listening = new AbortController();
-  const finish = ({ currentTarget, eventPhase, cancelBubble }: Event) => {
+  const finish = (current: Event) => {
+    // The page's listeners may click another element meanwhile.
+    if (current !== event) return;
+    const { currentTarget, eventPhase, cancelBubble } = current;
     const isLast = currentTarget === window && eventPhase !== Event.CAPTURING_PHASE;
     if (!isLast && !cancelBubble) return;
     listening.abort();
