@@ -23,6 +23,7 @@ import * as codeRuntime from './code-runtime/entry.ts';
 import { watchDiskSpace } from './core/disk-space.ts';
 import type { Step } from './core/lifecycle.ts';
 import { recordStateFiles } from './core/state-inventory.ts';
+import { followTimeZone } from './core/time-zone.ts';
 import * as debug from './debug/entry.ts';
 import * as device from './device/entry.ts';
 import * as engineBridge from './engine-bridge/entry.ts';
@@ -144,6 +145,7 @@ export const readySteps: readonly Row[] = [
   // The browser writes its last files after the disposers have run.
   { name: 'list of state files', start: () => () => void process.once('exit', recordStateFiles) },
   { name: 'disk space', start: watchDiskSpace },
+  { name: 'time zone', start: followTimeZone },
   { name: 'power and focus', start: shellWindow.watchPower },
   { name: 'CLI bridge', start: cliBridge.startCliBridgeServer, stop: 'cliBridge' },
   { name: 'app leases', start: logs.startLeases, stop: 'lease' },
