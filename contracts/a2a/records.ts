@@ -79,6 +79,12 @@ export type A2AEvent =
   | { type: 'claim_ack'; ack: A2AClaimAck }
   | { type: 'completion'; completion: A2ACompletion };
 
+/** The messages named here, all unfinished ones, and the latest of the app or of everybody. */
+export interface A2AEventQuery {
+  messageIds?: string[];
+  appId?: string;
+}
+
 /** Only `platform` agents, which the desktop runs, can be addressed. */
 type A2ARuntimeOwner = 'platform' | 'legacy_embedded' | 'none';
 

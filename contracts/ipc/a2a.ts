@@ -5,6 +5,7 @@ import type {
   A2ADeliveryAck,
   A2ADraft,
   A2AEvent,
+  A2AEventQuery,
   A2AMessageEnvelope,
   A2AParticipant,
   A2ARegisteredParticipant,
@@ -22,7 +23,8 @@ export interface A2ACalls {
   /** Includes claimed messages. */
   'a2a:list-pending': (target?: A2AParticipant) => A2AMessageEnvelope[];
   'a2a:list-completions': () => A2ACompletion[];
-  'a2a:list-events': () => A2AEvent[];
+  /** Without a query, every event ever written: after years of use, that takes seconds. */
+  'a2a:list-events': (query?: A2AEventQuery) => A2AEvent[];
   'a2a:claim': (messageId: string, claimant: A2AParticipant) => A2AClaimAck;
   /** Answers the completion that the bus keeps: the first one. */
   'a2a:complete': (completion: A2ACompletion) => A2ACompletion;

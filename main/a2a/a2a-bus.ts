@@ -7,14 +7,19 @@ import {
   type A2ACompletion,
   type A2ADeliveryAck,
   type A2AEvent,
+  type A2AEventQuery,
   type A2AMessageEnvelope,
   type A2AMessageStatus,
   type A2AParticipant,
   completionOf,
   isSameParticipant,
+  messageIdOf,
 } from '../../contracts/a2a/records.ts';
 import type { A2AJournal } from './a2a-journal.ts';
 import { A2ACompletionSchema, A2AMessageEnvelopeSchema } from './schemas.ts';
+
+/** As many as an app's agent remembers. */
+const LATEST = 50;
 
 type Journal = Pick<A2AJournal, 'append' | 'readAll'>;
 
@@ -22,6 +27,8 @@ export class A2ABus extends EventEmitter<{ event: [A2AEvent] }> {
   readonly #journal: Journal;
   readonly #states = new Map<string, A2AState>();
   readonly #messageIdsByKey = new Map<string, string>();
+  /** The journal's lines, which take long to read again. */
+  readonly #events: A2AEvent[] = [];
 
   constructor(journal: Journal) {
     super();
@@ -97,8 +104,15 @@ export class A2ABus extends EventEmitter<{ event: [A2AEvent] }> {
     return [...this.#states.values()].flatMap(({ completion }) => completion ?? []);
   }
 
-  listEvents(): A2AEvent[] {
-    return this.#journal.readAll();
+  listEvents(query?: A2AEventQuery): A2AEvent[] {
+    if (!query) return this.#journal.readAll();
+    const { messageIds = [], appId } = query;
+    const states = [...this.#states.values()];
+    const isOfApp = ({ envelope: { from, to } }: A2AState) =>
+      appId === undefined || [from.appId, to.appId].includes(appId);
+    const found = [...states.filter(isUnfinished), ...states.filter(isOfApp).slice(-LATEST)];
+    const wantedIds = new Set([...messageIds, ...found.map(({ envelope }) => envelope.id)]);
+    return this.#events.filter((event) => wantedIds.has(messageIdOf(event)));
   }
 
   #transition(messageId: string, status: A2AMessageStatus): void {
@@ -112,6 +126,7 @@ export class A2ABus extends EventEmitter<{ event: [A2AEvent] }> {
   }
 
   #apply(event: A2AEvent): void {
+    this.#events.push(event);
     applyA2AEvent(this.#states, event);
     if (event.type !== 'message') return;
     this.#messageIdsByKey.set(event.envelope.idempotencyKey, event.envelope.id);

@@ -15,7 +15,7 @@ export function registerA2AIpc(): void {
   handleOrReject('a2a:send', (draft) => service.send(draft));
   handleOrReject('a2a:list-pending', (target) => bus.listPending(target));
   handleOrReject('a2a:list-completions', () => bus.listCompletions());
-  handleOrReject('a2a:list-events', () => bus.listEvents());
+  handleOrReject('a2a:list-events', (query) => bus.listEvents(query));
   handleOrReject('a2a:claim', (messageId, claimant) =>
     // Quitting stops the running task, and the next one must wait for the next start.
     isQuitting() ? { messageId, status: 'not_claimable' } : bus.claim(messageId, claimant),

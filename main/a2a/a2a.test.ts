@@ -3,11 +3,13 @@ import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import {
   type A2AEvent,
+  type A2AEventQuery,
   type A2AMessageEnvelope,
   type A2AParticipant,
   type A2ARegisteredParticipant,
   completionOf,
   MAIN_PARTICIPANT as main,
+  messageIdOf,
 } from '../../contracts/a2a/records.ts';
 import { a2aApi } from '../../contracts/ipc/a2a.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
@@ -90,6 +92,26 @@ test('a journal cut at any byte loses at most its last line, and leaves nobody w
   }
   // By the length of the journal: never sent, free to be claimed, interrupted, answered.
   expect([...outcomes]).toEqual(['not_found', 'claimed', 'failed', 'completed']);
+});
+
+test('of a long journal, the shell gets only what it shows', () => {
+  const { bus } = service;
+  const exchange = (id: string, to: A2AParticipant) => {
+    service.send({ id, from: main, to, text: 'Hi' });
+    const envelope = bus.find(id)?.envelope as A2AMessageEnvelope;
+    if (!id.startsWith('open')) bus.complete(completionOf(envelope, 'completed', 'Reply'));
+  };
+  for (const id of ['open', 'old', 'shown']) exchange(id, notes);
+  exchange('closed', app('closed'));
+  for (let number = 0; number < 60; number++) exchange(`n${number}`, notes);
+  const idsFor = (query: A2AEventQuery) => [
+    ...new Set(start().bus.listEvents(query).map(messageIdOf)),
+  ];
+  const latest = Array.from({ length: 50 }, (_, index) => `n${index + 10}`);
+  expect(idsFor({ messageIds: ['shown', 'unknown'] })).toEqual(['open', 'shown', ...latest]);
+  expect(idsFor({ appId: 'closed' })).toEqual(['open', 'closed']);
+  const events = bus.listEvents().filter((event) => messageIdOf(event) === 'closed');
+  expect(bus.listEvents({ appId: 'closed' }).slice(-events.length)).toEqual(events);
 });
 
 test('only apps with an agent are addressed, and removing one fails its open requests', () => {

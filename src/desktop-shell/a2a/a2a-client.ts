@@ -3,6 +3,7 @@ import type {
   A2ACompletion,
   A2ADraft,
   A2AEvent,
+  A2AEventQuery,
   A2AParticipant,
   A2ARegisteredParticipant,
 } from '../../../contracts/a2a/records.ts';
@@ -22,7 +23,8 @@ export const completeA2A = (completion: A2ACompletion) =>
 export const listA2APending = (target?: A2AParticipant) =>
   required(desktopAPI()?.a2aListPending?.(target));
 
-export const listA2AEvents = () => required(desktopAPI()?.a2aListEvents?.());
+export const listA2AEvents = (query: A2AEventQuery) =>
+  required(desktopAPI()?.a2aListEvents?.(query));
 
 export const syncA2AParticipants = (apps: A2ARegisteredParticipant[]) =>
   required(desktopAPI()?.a2aSyncParticipants?.(apps));

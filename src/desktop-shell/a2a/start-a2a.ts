@@ -4,6 +4,7 @@ import { useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { ChatProjection } from './a2a-chat-projection.ts';
 import { listA2AEvents, listA2APending, subscribeA2AEvents } from './a2a-client.ts';
 import { tellUntoldExchanges } from './a2a-synthetic-inject.ts';
+import { listCards } from './chat-cards.ts';
 import { MainChatTasks } from './main-chat-tasks.ts';
 import { keepParticipantsInSync } from './participants.ts';
 
@@ -23,7 +24,11 @@ export async function startA2A(): Promise<void> {
     if (hasEnded || hasStarted) void tellUntoldExchanges();
   });
   keepParticipantsInSync();
-  const [journal, pending] = await Promise.all([listA2AEvents(), listA2APending(MAIN_PARTICIPANT)]);
+  const messageIds = listCards().flatMap(({ a2aSource }) => a2aSource?.messageId ?? []);
+  const [journal, pending] = await Promise.all([
+    listA2AEvents({ messageIds }),
+    listA2APending(MAIN_PARTICIPANT),
+  ]);
   projection.replay(journal);
   for (const envelope of pending) tasks.take(envelope);
 }

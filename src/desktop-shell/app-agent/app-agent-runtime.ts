@@ -141,7 +141,7 @@ class AppAgentRuntime {
       );
       void this.#work();
     };
-    void listA2AEvents()
+    void listA2AEvents({ appId: this.#appId })
       .catch((error) => {
         console.warn('[app-agent] earlier exchanges could not be read:', error);
         return [];
