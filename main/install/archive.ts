@@ -4,6 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { getAppsRoot, sanitizeAppId } from '../app-home/app-paths.ts';
 import { atomicClone } from '../app-home/atomic-mv.ts';
 import { retryableMv } from '../app-home/win-ebusy-retry.ts';
+import { attempt } from './failure.ts';
 import { haveSameFiles, listNames, removeTree } from './file-tree.ts';
 import { readAnyManifest, textOr } from './package-record.ts';
 import { cloneForArchivePrefix, getSwapsRoot, uniqueSuffix } from './work-folders.ts';
@@ -28,7 +29,7 @@ export async function archiveOldVersion(copyDir: string, appId: string): Promise
   const timeIn = (one: string) => Number(/^-(\d+)-/.exec(one.slice(prefix.length))?.[1] ?? 0);
   const copies = [...similar, name].filter(timeIn).sort((a, b) => timeIn(b) - timeIn(a));
   for (const oldest of copies.slice(MAX_COPIES_OF_VERSION)) {
-    await removeTree(join(archiveDir, oldest));
+    await attempt('removing an old archive', () => removeTree(join(archiveDir, oldest)));
   }
 }
 
