@@ -95,7 +95,7 @@ function runProgram(
         const room = maxOutputBytes - bytes;
         bytes += piece.length;
         if (room > 0) output[name].push(piece.subarray(0, room));
-        if (room > 0 && bytes > maxOutputBytes) stop();
+        if (room >= 0 && bytes > maxOutputBytes) stop();
       });
     }
     child.stdin.end();

@@ -155,6 +155,14 @@ test('a program that ignores SIGTERM does not delay the result and is killed any
   await vi.waitFor(() => expect(isRunning(pid)).toBe(false));
 });
 
+test('a program that goes on after reaching the output limit exactly is stopped', async () => {
+  const limit = 10 * 1024 * 1024;
+  const flood = ['-c', `head -c ${limit} /dev/zero; sleep 0.1; yes`];
+  const { exec } = createExecProvider();
+  const { stdout, exitCode } = await inChat(() => exec('sh', flood, { timeout: 600_000 }));
+  expect([stdout.length, exitCode]).toEqual([limit, 1]);
+});
+
 test('background output is delivered once, in whole characters, and the process ends on shutdown', async () => {
   const terminal = createTerminalProvider(() => undefined);
   const { sessionId, pid } = await terminal.spawn(
