@@ -158,6 +158,8 @@ export function startProgram(home: string, options: OpenOptions = {}) {
       ...process.env,
       HOME: home,
       USERPROFILE: home,
+      // The tests look for English texts, whatever the system's language.
+      LANGUAGE: 'en_US',
       KIVOSTRELL_USER_DATA_DIR: userData,
       KIVOSTRELL_TEST_RELAY: relayFile,
       // No preset apps, unless a test sets this to an empty string.
