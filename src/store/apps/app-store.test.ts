@@ -201,8 +201,12 @@ test('a created app takes the place of the viewed draft, and deleting it deletes
 
   const again = await start();
   expect(again.ids()).toEqual([NOTES, TIMER]);
+  const { useChatStore } = await import('../chat/chat-store.ts');
+  const chats = useChatStore.getState();
+  chats.addMessage(`edit:${NOTES}:kivoagent-1`, { role: 'assistant', content: 'Repaired' });
   await again.state().deleteApp(NOTES);
   expect(main.appHtmlDelete.mock.calls.flat()).toEqual([NOTES, draftId]);
+  expect(chats.getMessages(`edit:${NOTES}:kivoagent-1`)).toEqual([]);
 });
 
 test('an app created from outside is offered to the App Window for about ten seconds', async () => {

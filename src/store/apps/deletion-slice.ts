@@ -2,7 +2,8 @@
 import type { StateCreator } from 'zustand';
 import { desktopAPI } from '../../desktop-api.ts';
 import { forgetDraftInput } from '../authoring/draft-inputs.ts';
-import { MAIN_CHAT_BUCKET } from '../chat/message.ts';
+import { useChatStore } from '../chat/chat-store.ts';
+import { editChatAgentId, MAIN_CHAT_BUCKET } from '../chat/message.ts';
 import { useUIStore } from '../ui/ui-store.ts';
 import { appIdOf, appNameOf } from './app-entry.ts';
 import { failureOf, trackEvent } from './app-files.ts';
@@ -44,7 +45,10 @@ export const createDeletionSlice: StateCreator<AppStoreState, [], [], DeletionSl
 
   function unlist(ids: string[]): void {
     const { apps, appOrder, appGroupMap, pendingApps, appViewedVersions, clearBadge } = get();
+    const { getMessages, clearMessages } = useChatStore.getState();
     for (const id of ids) {
+      const chat = editChatAgentId(id);
+      if (getMessages(chat).length > 0) clearMessages(chat);
       tombstones.set(id, new Date().toISOString());
       customNames.delete(id);
       forgetSdkDraftRecoveryState(id);

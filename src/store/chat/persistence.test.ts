@@ -53,6 +53,22 @@ test('chats are only written again after a change', () => {
   expect(loadPersistedMessages()).toEqual({ main: [message('two')], edit: [message('other')] });
 });
 
+test('in a full storage, the chats of apps make room for the one that the user reads', () => {
+  const quota = vi.spyOn(localStorage, 'setItem').mockImplementation((key, value) => {
+    if (value.length > 5_000) throw new Error('QuotaExceededError');
+    stored.set(key, value);
+  });
+  const chat = Array.from({ length: 40 }, (_, index) => message(`m${index}`));
+  const saveRunState = () => true;
+  expect(
+    persistMessages({ 'kivoagent-1': chat, 'edit:a:kivoagent-1': [...chat] }, saveRunState),
+  ).toBe(true);
+  const sizes = Object.values(loadPersistedMessages()).map(({ length }) => length);
+  expect(sizes).toEqual([40, 10]);
+  expect(persistMessages({ 'kivoagent-1': [...chat, ...chat] }, saveRunState)).toBe(false);
+  quota.mockRestore();
+});
+
 test('only the frame that renders the chat writes transcripts; a corrupt value loads nothing', () => {
   globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ = undefined;
   persistMessages({ main: [message('hi')] });

@@ -29,6 +29,9 @@ export function shouldPersistMessagesInThisFrame(): boolean {
 }
 
 let keptPerChat = MAX_PERSISTED_MESSAGES;
+/** No pane shows the apps' own chats, which hold their repairs. So these make room first. */
+let keptPerAppChat = MAX_PERSISTED_MESSAGES;
+const KEPT_PER_APP_CHAT_WHEN_FULL = 10;
 // All chats are one value, and writing a year of them blocks the window for a moment. A changed chat
 // is a new list, so the others are not serialized again, nor is anything written without a change.
 let serialized = new WeakMap<ChatMessage[], string>();
@@ -40,16 +43,27 @@ export type SaveRunState = () => boolean;
 /** False when the storage is full; its previous value is then kept. */
 export function persistMessages(buckets: BucketMap, saveRunState?: SaveRunState): boolean {
   if (!shouldPersistMessagesInThisFrame()) return true;
-  const isSaved = writeBuckets(buckets) && (saveRunState?.() ?? true);
+  const save = () => writeBuckets(buckets) && (saveRunState?.() ?? true);
+  const isSaved = save() || (shortenAppChats() && save());
   if (!isSaved) writePreference(RUN_STATE_KEY, null);
   countSave();
   return isSaved;
 }
 
+/** False if that was done before. */
+function shortenAppChats(): boolean {
+  if (keptPerAppChat === KEPT_PER_APP_CHAT_WHEN_FULL) return false;
+  keptPerAppChat = KEPT_PER_APP_CHAT_WHEN_FULL;
+  serialized = new WeakMap();
+  storedBuckets = undefined;
+  return true;
+}
+
 function writeBuckets(buckets: BucketMap): boolean {
   if (buckets === storedBuckets) return true;
   const entries = Object.entries(buckets).flatMap(([bucketId, messages]) => {
-    const text = serialized.get(messages) ?? serialize(messages);
+    const kept = bucketId.startsWith('edit:') ? Math.min(keptPerChat, keptPerAppChat) : keptPerChat;
+    const text = serialized.get(messages) ?? serialize(messages, kept);
     serialized.set(messages, text);
     return text === '[]' ? [] : `${JSON.stringify(bucketId)}:${text}`;
   });
@@ -58,8 +72,8 @@ function writeBuckets(buckets: BucketMap): boolean {
   return true;
 }
 
-const serialize = (messages: ChatMessage[]) =>
-  JSON.stringify(messages.filter(isStored).slice(-keptPerChat).map(storedForm));
+const serialize = (messages: ChatMessage[], kept: number) =>
+  JSON.stringify(messages.filter(isStored).slice(-kept).map(storedForm));
 
 /** Halves the number of messages stored per chat until they fit. */
 export function persistNewestMessages(buckets: BucketMap, saveRunState?: SaveRunState): boolean {
