@@ -61,17 +61,19 @@ test('a focus session survives a reload, ends with a notification and enters the
   await reload(page);
   await page.getByRole('button', { name: 'Pause' }).waitFor();
 
-  await page.evaluate(() => {
-    const RealDate = Date;
-    const now = () => RealDate.now() + 25 * 60_000;
-    // Both ways to ask for the time, or the session ends tomorrow when this runs before midnight.
-    globalThis.Date = class extends RealDate {
-      constructor(time = now()) {
-        super(time);
-      }
-      static now = now;
-    } as DateConstructor;
-  });
+  // The whole clock stops at the end of the session, or its day may be over when the page asks for it.
+  await page.evaluate(
+    (endsAt) => {
+      const RealDate = Date;
+      globalThis.Date = class extends RealDate {
+        constructor(time = endsAt) {
+          super(time);
+        }
+        static now = () => endsAt;
+      } as DateConstructor;
+    },
+    await page.evaluate<number>(readTimer),
+  );
   await page.getByText('Well done. Time for a break.').waitFor();
   expect(await page.getByRole('timer').textContent()).toBe('05:00');
   await expect.poll(() => page.locator('#sessions-today').textContent()).toBe('1');
