@@ -7,7 +7,9 @@ test.runIf(process.platform === 'linux')(
   'every read of an unplugged port fails, also one that begins later',
   async () => {
     // `script` holds the other end of a terminal, which vanishes with it.
-    const terminal = spawn('script', ['-qc', 'tty; exec sleep 600', '/dev/null']);
+    // Its shell would warn of a locale that is not installed before it names the terminal.
+    const env = { ...process.env, LC_ALL: 'C' };
+    const terminal = spawn('script', ['-qc', 'tty; exec sleep 600', '/dev/null'], { env });
     onTestFinished(() => void terminal.kill('SIGKILL'));
     const path = `${await once(terminal.stdout, 'data')}`.trim();
     const { methods, close } = await createSerialDriver(path).open(path, { baudRate: 9600 });
