@@ -19,7 +19,9 @@ let page: Page;
 
 beforeAll(async () => {
   // `script` holds the other end of the terminal; the test plays a device that echoes.
-  terminal = spawn('script', ['-qc', 'tty; exec sleep 600', '/dev/null']);
+  // Its shell would warn of a locale that is not installed before it names the terminal.
+  const env = { ...process.env, LC_ALL: 'C' };
+  terminal = spawn('script', ['-qc', 'tty; exec sleep 600', '/dev/null'], { env });
   portName = `${await once(terminal.stdout, 'data')}`.trim();
   terminal.stdout.pipe(terminal.stdin);
   const simulation = new URL('../simulated-devices/register.mjs', import.meta.url);
