@@ -47,6 +47,9 @@ type NewRun = Pick<RunRecord, 'appId' | 'jobId' | 'wakeEventId' | 'wakeReason'> 
   decisionId?: string;
 };
 
+/** An app may wake every minute, and the store keeps all records. */
+export const MAX_IN_MEMORY = 10_000;
+
 export class RuntimeRecords {
   readonly #decisions: DecisionLogEntry[] = [];
   readonly #runs = new Map<string, RunRecord>();
@@ -62,6 +65,7 @@ export class RuntimeRecords {
     const inputHash = input.inputHash || createHash('sha256').update(inputs).digest('hex');
     const decision = { ...input, inputHash, decisionId: randomUUID(), createdAt: now() };
     this.#decisions.push(decision);
+    if (this.#decisions.length > MAX_IN_MEMORY) this.#decisions.shift();
     this.#store?.saveDecision(decision);
     return decision;
   }
@@ -113,6 +117,11 @@ export class RuntimeRecords {
 
   #saveRun(run: RunRecord): RunRecord {
     this.#runs.set(run.runId, run);
+    const [oldestId = ''] = this.#runs.keys();
+    if (this.#runs.size > MAX_IN_MEMORY) {
+      this.#runs.delete(oldestId);
+      this.#checkpoints.delete(oldestId);
+    }
     this.#store?.saveRun(run);
     return run;
   }

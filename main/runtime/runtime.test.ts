@@ -13,7 +13,7 @@ import {
 } from './runtime-job-state-machine.ts';
 import { InMemoryRuntimeJobStore, RuntimeJobStore } from './runtime-job-store.ts';
 import { RuntimeRecordStore } from './runtime-record-store.ts';
-import { RuntimeRecords } from './runtime-records.ts';
+import { MAX_IN_MEMORY, RuntimeRecords } from './runtime-records.ts';
 
 const appId = 'app.local.unit';
 const { jobs: declared } = readDeclaredJobs(appId, {
@@ -94,6 +94,17 @@ test("an app's policy throttles and retries its jobs", () => {
   expect(scheduler.shouldThrottle(job, 1_031_000)).toBeNull();
   scheduler.admit(other.id);
   expect(scheduler.shouldThrottle(job, 1_031_000)).toBe('maxConcurrentRuns 1 (1 running)');
+});
+
+test('after months of wakes, only the newest records are in memory', () => {
+  const records = new RuntimeRecords();
+  const decision = { appId, plane: 'control', policyVersion: 'v', verdict: 'allow' } as const;
+  const runIds = Array.from({ length: MAX_IN_MEMORY + 5 }, () => {
+    const { decisionId } = records.createDecision(decision);
+    return records.startRun({ appId, decisionId }).runId;
+  });
+  expect(records.listRuntimeRuns().map(({ runId }) => runId)).toEqual(runIds.slice(5));
+  expect(records.listDecisionLogs()).toHaveLength(MAX_IN_MEMORY);
 });
 
 test('checkpoints and grants outlive the process that wrote them', async () => {
