@@ -73,6 +73,8 @@ export async function restartWithoutRoute(): Promise<void> {
   // A start that has read the route before it was cleared would bring its key back.
   await startsSettled;
   await endEngine();
+  // It names the ended engine's model.
+  set({ contextMeta: null });
   bumpConfigVersion();
   await startEngine();
 }

@@ -147,6 +147,8 @@ test('a refused switch leaves the old model answering, and a deleted one is gone
   await shell.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await button(/^Delete .*openai-chat-model/).waitFor({ state: 'detached' });
   expect(await desktop.call('kivoagentGetStatus')).toMatchObject({ state: 'no-engine' });
+  await button('KivoAgent Chat').first().click();
+  await button('Switch the model: Not configured').waitFor();
   await desktop.close({ keepsHome: true });
   desktop = await openDesktop({ home: desktop.home });
   await desktop.shell.getByRole('button', { name: /^Setup required/ }).waitFor();
