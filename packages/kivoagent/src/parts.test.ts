@@ -303,6 +303,11 @@ test('memories are found by their words, in Chinese too, and only by their owner
   expect(find('where are invoices', 'app.a')).toEqual(['The invoices live in the archive']);
   expect(find('where are invoices', 'app.b')).toEqual([]);
   expect(find('sku', 'app.b')).toEqual(['SKU: stock keeping unit']);
+
+  // An app with much knowledge doesn't make the agent forget the rest.
+  const topics = Array.from({ length: 2_500 }, (_, index) => `Term ${index}`);
+  memory.ingestSeed({ appId: 'app.c', inline: JSON.stringify(topics) });
+  expect(find('where are invoices', 'app.a')).toEqual(['The invoices live in the archive']);
   memory.close();
 });
 

@@ -86,14 +86,17 @@ export class MemoryStore {
   }
 
   search(query: string, options: MemorySearchOptions & { appIds?: string[] } = {}): MemoryEntry[] {
+    const { appIds, tags, source, actorWhitelist } = options;
+    // Before the limit applies: what other apps remember must not push anything out.
+    const ofApps = appIds ? `WHERE app_id IN (${appIds.map(() => '?').join()})` : '';
     const tablesSearched = [...Object.values(memoryKinds), 'l3_timeline' as const];
     const found = tablesSearched.flatMap((table) => {
       const rows = this.#database
         .prepare(
           `SELECT ${idOf(table)} AS id, ${textOf(table)} AS text, app_id AS appId, status, tags, source,
-             actor, created_at AS createdAt FROM ${table} ORDER BY created_at DESC LIMIT ?`,
+             actor, created_at AS createdAt FROM ${table} ${ofApps} ORDER BY created_at DESC LIMIT ?`,
         )
-        .all(searchedRows) as unknown as (Omit<MemoryEntry, 'tags'> & {
+        .all(...(appIds ?? []), searchedRows) as unknown as (Omit<MemoryEntry, 'tags'> & {
         tags: string;
         status: string;
       })[];
@@ -101,10 +104,8 @@ export class MemoryStore {
         .filter((row) => options.includeInvalid || row.status === 'active')
         .map(({ status, tags, ...row }) => ({ ...row, tags: JSON.parse(tags) as string[] }));
     });
-    const { appIds, tags, source, actorWhitelist } = options;
     const wanted = found.filter(
       (entry) =>
-        (!appIds || appIds.includes(entry.appId)) &&
         (!tags?.length || tags.some((tag) => entry.tags.includes(tag))) &&
         (!source || entry.source === source) &&
         (!actorWhitelist || actorWhitelist.includes(entry.actor)),
