@@ -8,7 +8,8 @@ import { startModelServer } from '../model-server.ts';
 import { sampleAppId as appId, sampleFiles, writeFiles, zipOf } from '../sample-package.ts';
 import { openScriptedChat } from '../scripted-chat.ts';
 
-const pageOf = (title: string) => `<!doctype html><title>${title}</title><h1>${title}</h1>`;
+const pageOf = (title: string) => `<!doctype html><title>${title}</title><h1>${title}</h1>
+  <input id="draft" aria-label="Draft"><input id="size" aria-label="Size" value="${title}">`;
 const writeData = `(async () => {
   localStorage.note = 'local';
   await kivostrell.invoke('storage.set', { key: 'note', value: 'stored' });
@@ -62,7 +63,14 @@ test('opening an app offers its update, which keeps its data and unmerged edits'
     await box.getByText(text, { exact: true }).waitFor({ state: 'detached' });
   };
 
-  // No poll has seen this version yet.
+  // No poll has seen this version yet, and the last one was long ago.
+  await expect.poll(() => desktop.output()).toContain('no updates (trigger=startup)');
+  const records = join(desktop.userData, '.kivostrell/app-update-state.json');
+  const checkedAt = /"last_checked_at": "[^"]*"/;
+  writeFileSync(
+    records,
+    readFileSync(records, 'utf8').replace(checkedAt, '"last_checked_at": null'),
+  );
   release('1.1.0');
   await reopenApp();
   await dismiss('Sample has an update', 'Escape');
@@ -79,10 +87,15 @@ test('opening an app offers its update, which keeps its data and unmerged edits'
   await box.getByText('- Faster search').waitFor();
   await checkScreen(desktop, 'app-update-offer');
   await dismiss('Sample has an update', 'Escape');
+  await inApp("draft.value = 'not saved yet'");
   await reopenApp();
   await box.getByRole('button', { name: 'Update', exact: true }).click();
   await dismiss('Sample was updated', 'Enter');
   await expectData('Version 1.1.0');
+  // Typed text comes back, but the new version's own values win.
+  await expect
+    .poll(() => inApp('[draft.value, size.value]'))
+    .toEqual(['not saved yet', 'Version 1.1.0']);
 
   const branchPage = join(desktop.userData, 'apps', appId, 'branch/index.html');
   writeFileSync(branchPage, pageOf('My edit'));

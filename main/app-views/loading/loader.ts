@@ -74,10 +74,14 @@ interface LoadQueue {
 /** A page that is silent for this long would block the next load too, so its view is replaced. */
 const PING_TIMEOUT_MS = 1_500;
 const MAX_TRACED_MESSAGE_LENGTH = 500;
+/** After an update, both the main process and the shell may load the new page. */
+const RELEASE_LOADS_MS = 60_000;
 
 export class AppLoader {
   readonly #manager: KivoAppViewManager;
   readonly #queues = new Map<string, LoadQueue>();
+  /** When the apps got a new release, by `performance.now()`. */
+  readonly #releasedAt = new Map<string, number>();
 
   constructor(manager: KivoAppViewManager) {
     this.#manager = manager;
@@ -90,6 +94,11 @@ export class AppLoader {
   /** Resolves when the app has no load left, however they ended. */
   async whenIdle(appId: string): Promise<void> {
     while (this.isLoading(appId)) await this.#queues.get(appId)?.idle;
+  }
+
+  /** The loads that follow keep the text that the user has typed into the old release. */
+  noteNewRelease(appId: string): void {
+    this.#releasedAt.set(appId, performance.now());
   }
 
   /** Fails the app's running and waiting loads. */
@@ -210,7 +219,11 @@ export class AppLoader {
     }
     notifyCompanions(entry, (companion) => companion.onLoadStarted?.());
     const target = resolveLoadTarget(appId, manifest);
-    const state = this.#manager.hibernation.takeState(appId) ?? request.state;
+    const state =
+      this.#manager.hibernation.takeState(appId) ??
+      request.state ??
+      (entry === plan.reusable ? await this.#readTextOfOldRelease(entry) : undefined);
+    signal.throwIfAborted();
     if (state) entry.page.restoreState(state);
     try {
       const copy = findTrialCopy(appId);
@@ -236,6 +249,13 @@ export class AppLoader {
     surfaces.setRevision(appId, appRevision?.toString() ?? null);
     notifyCompanions(entry, (companion) => companion.onLoadEnded?.());
     return { entry };
+  }
+
+  async #readTextOfOldRelease({ appId, page }: AppViewEntry): Promise<PageState | undefined> {
+    const releasedAt = this.#releasedAt.get(appId) ?? Number.NEGATIVE_INFINITY;
+    if (performance.now() - releasedAt > RELEASE_LOADS_MS) return undefined;
+    const state = await page.readState();
+    return state && { ...state, historyState: null, sessionStorage: [], isOfOlderPage: true };
   }
 
   /** Everything that the page needs before its view is touched. Returns the manifest in force. */

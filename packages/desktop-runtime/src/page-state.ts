@@ -12,6 +12,11 @@ export interface PageState {
   historyState: unknown;
   sessionStorage: [key: string, value: string][];
   elements: ElementState[];
+  /**
+   * The page has changed since. Only text comes back, and only into fields that the new page leaves
+   * empty, so that its own values win.
+   */
+  isOfOlderPage?: boolean;
 }
 
 export function readPageState(): PageState {
@@ -56,6 +61,7 @@ export function restorePageState(state: PageState): void {
 
   const restoreValue = (element: Element, value: ElementState['value']) => {
     const field = element as HTMLInputElement;
+    if (state.isOfOlderPage && (typeof value !== 'string' || field.value)) return;
     if (typeof value === 'boolean') {
       // Frameworks listen for clicks on boxes. A radio button is cleared by its checked sibling.
       if (field.checked !== value && (value || field.type === 'checkbox')) field.click();
