@@ -303,6 +303,8 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
       link.href = 'https://out.test/${isOn}';
       document.querySelector('div').append(link);
       link.click();
+      // Answered only after the click has been judged, which the next change must not precede.
+      kivostrell.invoke('storage.get', { key: 'a' });
     }`);
   }
   await expect
