@@ -446,6 +446,12 @@ export interface ContextMenuRequest {
   can: { cut: boolean; copy: boolean; paste: boolean; selectAll: boolean };
 }
 
+export interface PageDialog {
+  type: 'alert' | 'confirm' | 'prompt';
+  message: string;
+  defaultPrompt?: string;
+}
+
 export interface Page extends Listens<PageEvents> {
   /** Positive, and never used again. */
   readonly id: number;
@@ -457,6 +463,8 @@ export interface Page extends Listens<PageEvents> {
   readonly canGoBack: boolean;
   readonly canGoForward: boolean;
   readonly frames: readonly Frame[];
+  /** The dialog that blocks the page until somebody answers it. */
+  readonly openDialog: PageDialog | undefined;
 
   /** Resolves when the page has loaded, rejects with `LOAD_FAILED: …`. */
   load(url: string): Promise<void>;

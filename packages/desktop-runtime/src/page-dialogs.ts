@@ -1,11 +1,16 @@
 import type { Params, ProtocolSession } from './browser/protocol.ts';
 import type { Compositor } from './compositor/compositor.ts';
+import type { PageDialog } from './interface.ts';
 
 /** From this many dialogs of one document on, the user is offered to block further ones. */
 const OFFER_BLOCK_FROM = 3;
 
 /** Answers a page's `alert`, `confirm` and `prompt`: by a message box, or silently if it is hidden. */
 export class PageDialogs {
+  /** The dialog that blocks the page, whoever is to answer it. */
+  current: PageDialog | undefined;
+  #isEnding = false;
+  #dismissCurrent: (() => void) | undefined;
   /** Set while a message box waits for the user; aborting it closes the box. */
   #open: AbortController | undefined;
   #count = 0;
@@ -24,10 +29,6 @@ export class PageDialogs {
     this.#findSite = findSite;
   }
 
-  get isOpen(): boolean {
-    return this.#open !== undefined || this.#handleHeld !== undefined;
-  }
-
   /** While tools use the page, no dialog of it may reach the user. */
   get areSuppressed(): boolean {
     return this.dismissListeners.size > 0 || this.#holds.size > 0;
@@ -39,6 +40,15 @@ export class PageDialogs {
     return () => {
       if (this.#holds.delete(hold) && this.#holds.size === 0) this.#handleHeld?.();
     };
+  }
+
+  /** Dismisses the open dialog and those that follow it, until the page answers again. */
+  async end(whenPageAnswers: () => Promise<unknown>): Promise<void> {
+    if (!this.current) return;
+    this.#isEnding = true;
+    this.#dismissCurrent?.();
+    await whenPageAnswers();
+    this.#isEnding = false;
   }
 
   watch(
@@ -57,11 +67,15 @@ export class PageDialogs {
     protocol.on('Page.javascriptDialogOpening', (dialog) => {
       // The view element accepts these by itself.
       if (dialog.type === 'beforeunload') return;
-      if (this.#holds.size > 0) this.#handleHeld = () => handle(dialog);
+      this.current = dialog as PageDialog;
+      this.#dismissCurrent = () => protocol.post('Page.handleJavaScriptDialog', { accept: false });
+      if (this.#isEnding) this.#dismissCurrent();
+      else if (this.#holds.size > 0) this.#handleHeld = () => handle(dialog);
       else handle(dialog);
     });
     protocol.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return;
+      this.#close();
       this.#count = 0;
       this.#isBlocked = false;
     });
@@ -99,6 +113,7 @@ export class PageDialogs {
   }
 
   #close(): void {
+    this.current = undefined;
     this.#handleHeld = undefined;
     this.#open?.abort();
     this.#open = undefined;

@@ -13,6 +13,7 @@ import type {
   MessageReceiver,
   Page,
   PageDebugger,
+  PageDialog,
   PageEvents,
   PageOptions,
   PageProcess,
@@ -152,6 +153,10 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 
   get isLoading(): boolean {
     return this.#loads.isLoading;
+  }
+
+  get openDialog(): PageDialog | undefined {
+    return this.#dialogs.current;
   }
 
   get frames(): readonly Frame[] {
@@ -307,9 +312,15 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     this.#assertAlive();
     const loaded = this.#loads.expect();
     this.#bypass?.start();
-    if (this.#compositor) this.#loads.begin(this.#protocol.promise, this.#entryUrl(url));
+    if (this.#compositor) this.#loads.begin(this.#readyToLeave(), this.#entryUrl(url));
     this.#requestedUrl = url;
     return loaded;
+  }
+
+  /** A page that is told to leave while a dialog is open would hang for good. */
+  async #readyToLeave(): Promise<ProtocolSession> {
+    await this.#dialogs.end(() => waitForAnswer(this.run('0')));
+    return this.#protocol.promise;
   }
 
   #entryUrl(url: string): string {
@@ -326,6 +337,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     const loaded = this.#loads.expect();
     const disableCache = (cacheDisabled: boolean) =>
       ignoreCache ? this.#post('Network.setCacheDisabled', { cacheDisabled }) : undefined;
+    if (this.openDialog) await this.#readyToLeave();
     disableCache(true);
     // `Page.reload` on a view would reload the whole window.
     this.#compositor?.run({ do: 'reload', id: this.id });
@@ -347,7 +359,9 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   #goTo(step: number): void {
-    this.#protocol.promise.then((protocol) => this.#loads.step(protocol, step)).catch(() => {});
+    this.#readyToLeave()
+      .then((protocol) => this.#loads.step(protocol, step))
+      .catch(() => {});
   }
 
   async run<T>(script: string, { asUser = false } = {}): Promise<T> {
@@ -481,7 +495,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     const stop = watchForHangs(
       {
         ping: () => this.run('0'),
-        isPaused: () => this.#dialogs.isOpen || this.isDevToolsOpen,
+        isPaused: () => this.openDialog !== undefined || this.isDevToolsOpen,
         report: (state) => this.emit(state, undefined),
       },
       timeoutMs,

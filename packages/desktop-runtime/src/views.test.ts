@@ -406,6 +406,12 @@ test('dialogs show only for visible pages, and close with whatever ends them', a
   await flood;
 
   await page.reload();
+  for (const leave of [() => page.reload(), () => page.load('kivostrell://apps/b/next.html')]) {
+    page.run("alert('Stay'); alert('Stay')").catch(() => {});
+    await box.waitFor();
+    await leave();
+    await box.waitFor({ state: 'detached' });
+  }
   page.run("alert('Bye')").catch(() => {});
   await box.waitFor();
   page.destroy();
