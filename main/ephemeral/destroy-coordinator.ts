@@ -105,7 +105,8 @@ export class DestroyCoordinator {
     await step('closeHandles', limited(hooks.closeSessionHandles, options.closeHandlesTimeoutMs));
     const clear = hooks.clearPartitionStorage ?? clearPartition;
     await step('clearPartition', limited(clear, options.clearPartitionTimeoutMs));
-    unregisterEphemeralPartition(context.partitionId);
+    const isCleared = journal.terminalState === 'destroyed' && journal.drainForceKilled === 0;
+    unregisterEphemeralPartition(context.partitionId, isCleared);
     if (reason === 'promoted') await step('archive', hooks.archivePromotedObservability);
     // After a failed archive, the workspace holds the only copy of the logs.
     if (!journal.errors.archive) await step('removeStaging', hooks.unmountAndRemoveStaging);

@@ -5,6 +5,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { readFiles, writeFiles } from '../../testing/sample-package.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getStagingBase } from '../app-home/staging-mounts.ts';
+import { setDesktop } from '../core/desktop.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import {
   DestroyCoordinator,
@@ -13,7 +14,7 @@ import {
   registerWcvExternalDestroyListener,
 } from './destroy-coordinator.ts';
 import { removeOrphanSessions } from './orphan-sessions.ts';
-import { derivePartitionId } from './partitions.ts';
+import { createEphemeralPartition, derivePartitionId } from './partitions.ts';
 import type { EphemeralRunContext } from './run-context.ts';
 import { SandboxPolicy } from './sandbox-policy.ts';
 import * as targets from './target-registry.ts';
@@ -106,6 +107,24 @@ test('a teardown hides its target, waits for running work, and runs each step on
   });
   expect(calls).toEqual(hookNames);
   expect(targets.listActiveViewIds()).toEqual([]);
+});
+
+test('a session is used again only if nothing is left in it', async () => {
+  const session = (name: string) => ({ name, handlePermissions() {}, filterRequests() {} });
+  setDesktop({ session } as never);
+  const names: unknown[] = [];
+  for (const clearPartitionStorage of [
+    () => {},
+    () => Promise.reject(new Error('busy')),
+    () => {},
+  ]) {
+    names.push(createEphemeralPartition('s1').__session);
+    const { context, coordinator } = openTarget({ clearPartitionStorage });
+    await coordinator.destroy(context, 'user_cancelled');
+  }
+  expect(names[1]).toBe(names[0]);
+  expect(names[2]).not.toBe(names[1]);
+  setDesktop(undefined);
 });
 
 test('failed and hanging steps stop nothing, except that unarchived logs are kept', async () => {

@@ -12,6 +12,8 @@ interface EphemeralPartition {
 const EPHEMERAL_PREFIX = 'ephemeral:';
 
 const partitions = new Map<string, EphemeralPartition>();
+/** For the next hosts, because the browser keeps the memory of every session until it ends. */
+const clearedSessions: Session[] = [];
 
 export function derivePartitionId(sessionId: string): string {
   if (typeof sessionId !== 'string' || sessionId === '') {
@@ -35,7 +37,7 @@ export function createEphemeralPartition(sessionId: string): EphemeralPartition 
   const existing = partitions.get(partitionId);
   if (existing) return existing;
 
-  const session = getDesktop().session(partitionId);
+  const session = clearedSessions.pop() ?? getDesktop().session(partitionId);
   session.handlePermissions(({ permission }) => {
     console.warn(`[${partitionId}] permission "${permission}" requested — default deny`);
     return false;
@@ -53,8 +55,10 @@ export function createEphemeralPartition(sessionId: string): EphemeralPartition 
 export const lookupEphemeralPartition = (partitionId: string): EphemeralPartition | null =>
   partitions.get(partitionId) ?? null;
 
-/** Clears no data: the teardown does that first. */
-export function unregisterEphemeralPartition(partitionId: string): void {
+/** The teardown clears the data first. `isCleared`: nothing is left of the host, nor at work in it. */
+export function unregisterEphemeralPartition(partitionId: string, isCleared: boolean): void {
+  const partition = partitions.get(partitionId);
+  if (partition && isCleared) clearedSessions.push(partition.__session);
   partitions.delete(partitionId);
 }
 
