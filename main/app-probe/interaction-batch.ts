@@ -48,10 +48,11 @@ export async function runInteractionBatch(
   const { features, snapshotAfter: spec, snapshotEachFeature } = batch;
   const drainConsole = spec?.consoleErrors ? await beginConsoleCapture(entry) : undefined;
   const deadline =
-    Date.now() + PROBE_INTERACTION_BUDGET_MS * Math.min(features.length, MAX_BUDGETED_FEATURES);
+    performance.now() +
+    PROBE_INTERACTION_BUDGET_MS * Math.min(features.length, MAX_BUDGETED_FEATURES);
   const results: ProbeFeatureResult[] = [];
   for (const { name, steps } of features) {
-    if (Date.now() > deadline) {
+    if (performance.now() > deadline) {
       results.push({ name, steps: [{ success: false, error: 'Batch hard-cap exceeded' }] });
       break;
     }
@@ -71,10 +72,10 @@ async function runSteps(
   entry: AppViewEntry,
   steps: ProbeInteractionStep[],
 ): Promise<ProbeStepResult[]> {
-  const deadline = Date.now() + PROBE_INTERACTION_BUDGET_MS;
+  const deadline = performance.now() + PROBE_INTERACTION_BUDGET_MS;
   const results: ProbeStepResult[] = [];
   for (const step of steps) {
-    if (Date.now() > deadline)
+    if (performance.now() > deadline)
       return [...results, { success: false, error: 'Feature budget exceeded' }];
     results.push(await runStep(entry, step));
   }

@@ -240,9 +240,9 @@ export async function findOverflow(page: TestedPage): Promise<Finding[]> {
   try {
     const measure = () => page.runtime.page.run<string | null>(callSource(findWidest, PHONE_WIDTH));
     // Charts follow the width of the page a little later.
-    const end = Date.now() + MAX_RESIZE_MS;
+    const end = performance.now() + MAX_RESIZE_MS;
     let widest = await measure();
-    while (widest !== null && Date.now() < end) {
+    while (widest !== null && performance.now() < end) {
       await page.do('sleep', 100);
       widest = await measure();
     }

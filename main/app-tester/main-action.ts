@@ -64,9 +64,9 @@ async function checkClock(run: TestRun, button: Control, look: Moment): Promise<
     ) && clock.test(look.text);
   if (!isTimer || !/^\W*(?:start(?! over)|begin|go|play|开始|启动)/i.test(button.label)) return;
   const digitsOf = ({ text }: Moment) => text.replace(/\D/g, '');
-  const end = Date.now() + CLOCK_LIMIT_MS;
+  const end = performance.now() + CLOCK_LIMIT_MS;
   while (digitsOf(await run.page.look()) === digitsOf(look)) {
-    if (Date.now() > end) return run.find('clock-stands', button.label, button);
+    if (performance.now() > end) return run.find('clock-stands', button.label, button);
     await run.page.do('sleep', 100);
   }
 }

@@ -40,9 +40,9 @@ const KIT_CALL = 'system.getThemeMode';
 const ownData = /^(?:host\.)?(?:db|storage)\./;
 
 async function whenLoaded(page: Page): Promise<void> {
-  const end = Date.now() + LOAD_TIMEOUT_MS;
+  const end = performance.now() + LOAD_TIMEOUT_MS;
   do await sleep(POLL_MS);
-  while (page.isLoading && !page.isDestroyed && Date.now() < end);
+  while (page.isLoading && !page.isDestroyed && performance.now() < end);
 }
 
 type Kit = Omit<PageKit, 'element' | 'answer'>;
@@ -126,15 +126,18 @@ export class TestedPage {
 
   /** Waits until no request or call is under way and the text has stopped changing. */
   async rest(limitMs = MAX_REST_MS): Promise<void> {
-    const startedAt = Date.now();
+    const startedAt = performance.now();
     const isCalling = () => this.calls.some(({ isDone }) => !isDone);
     for (;;) {
       this.#signal?.throwIfAborted();
       const timeoutMs = Math.min(limitMs, MAX_REST_MS) + this.#workAllowanceMs;
-      while (isCalling() && Date.now() < startedAt + timeoutMs) await sleep(POLL_MS);
+      while (isCalling() && performance.now() < startedAt + timeoutMs) await sleep(POLL_MS);
       const count = this.calls.length;
-      const isWorking = await this.do('rest', Math.max(startedAt + limitMs - Date.now(), 200));
-      const tookMs = Date.now() - startedAt;
+      const isWorking = await this.do(
+        'rest',
+        Math.max(startedAt + limitMs - performance.now(), 200),
+      );
+      const tookMs = performance.now() - startedAt;
       const isOver = tookMs >= (isWorking ? timeoutMs : limitMs);
       if (!isOver && (isWorking || this.calls.length !== count)) continue;
       this.#workAllowanceMs = Math.max(0, this.#workAllowanceMs - Math.max(0, tookMs - limitMs));

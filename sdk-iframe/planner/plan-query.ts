@@ -91,7 +91,7 @@ class PlanAnswer {
   /** Of the message that is still being written. */
   #streamed = '';
   readonly #wallClockMs: number;
-  readonly #startedAt = Date.now();
+  readonly #startedAt = performance.now();
   #sawActivity = false;
   #sawReasoning = false;
   #toolUses = 0;
@@ -109,7 +109,7 @@ class PlanAnswer {
   /** True once the text holds a whole plan. Throws if a limit is exceeded. */
   add(message: AgentMessage): boolean {
     const { attemptLabel, onStream, toolBudget, messageBudget } = this.#settings;
-    const elapsedMs = Date.now() - this.#startedAt;
+    const elapsedMs = performance.now() - this.#startedAt;
     this.#sawActivity = true;
     if (elapsedMs > this.#wallClockMs) throw this.stop('planner_query_timeout');
     this.#count(message);

@@ -201,11 +201,11 @@ export class DebugSandboxGates {
 
   /** An app that has just loaded may not have rendered yet, so a finding has to last. */
   async #probeWhenSettled(request: EvidenceRequest): Promise<VisualProbe> {
-    const end = Date.now() + MAX_SETTLE_MS;
+    const end = performance.now() + MAX_SETTLE_MS;
     for (;;) {
       const probe = await this.#probe(request);
       const isSettled = !probe.ok || !(probe.isBlank || pageBlockers(probe).length > 0);
-      if (isSettled || Date.now() > end) return probe;
+      if (isSettled || performance.now() > end) return probe;
       await sleep(POLL_MS, undefined, { signal: request.signal });
     }
   }

@@ -43,6 +43,7 @@ export function runtimeEval<T>(
 
 /** A page in the middle of a reload would be reported as blank. */
 export async function whenLoaded(page: Page): Promise<void> {
-  const deadline = Date.now() + MAX_LOAD_WAIT_MS;
-  while (page.isLoading && !page.isDestroyed && Date.now() < deadline) await sleep(LOAD_POLL_MS);
+  const deadline = performance.now() + MAX_LOAD_WAIT_MS;
+  while (page.isLoading && !page.isDestroyed && performance.now() < deadline)
+    await sleep(LOAD_POLL_MS);
 }

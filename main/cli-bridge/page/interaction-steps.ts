@@ -143,11 +143,11 @@ async function waitFor(step: RawStep, { operations, signal }: StepContext) {
     valueIncludes: optionalText(step.valueIncludes),
     valueMatches: optionalText(step.valueMatches),
   };
-  const startedAt = Date.now();
+  const startedAt = performance.now();
   for (;;) {
     const last = await operations.readElementRuntimeFacts(selector);
     const matched = holds(condition, last);
-    const elapsedMs = Date.now() - startedAt;
+    const elapsedMs = Math.round(performance.now() - startedAt);
     const result = { selector, matched, elapsedMs, maxMs, intervalMs, condition, last };
     if (matched) return result;
     if (elapsedMs >= maxMs) return { ...result, ok: false, error: 'waitFor timed out' };

@@ -59,11 +59,11 @@ async function judgeLivePage(live: LivePage, isStrict: boolean): Promise<void> {
       { ruleId: 'KIVO_RENDER_ERROR' },
     );
   }
-  const deadline = Date.now() + BLANK_GRACE_MS;
+  const deadline = performance.now() + BLANK_GRACE_MS;
   for (;;) {
     await requireNoErrors(live, isStrict);
     if (!isStrict || (await live.hasContent())) return;
-    if (Date.now() > deadline) {
+    if (performance.now() > deadline) {
       throw new Finding('RENDER_FAILED', 'Make the page render its content or an empty state', {
         ruleId: 'KIVO_RENDER_BLANK',
         actual: 'The page is blank',

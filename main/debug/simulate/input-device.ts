@@ -17,7 +17,7 @@ export class InputDevice {
   }
 
   get remainingMs(): number {
-    return this.#deadline - Date.now();
+    return this.#deadline - performance.now();
   }
 
   run<T>(script: string): Promise<T> {

@@ -47,7 +47,7 @@ class SimulateDriver {
     this.#options = options;
     this.#input = new InputDevice(
       live,
-      Date.now() + clampMs(options.timeout_ms, DEFAULT_TIMEOUT_MS),
+      performance.now() + clampMs(options.timeout_ms, DEFAULT_TIMEOUT_MS),
     );
   }
 

@@ -278,7 +278,7 @@ export class StepRunner {
     isReady: (found: Measurement) => boolean,
     timeoutMs = TARGET_GRACE_MS,
   ): Promise<Measurement | null> {
-    const deadline = Date.now() + timeoutMs;
+    const deadline = performance.now() + timeoutMs;
     for (;;) {
       const found = await this.#input
         .run<Measurement | null>(measureSource(target, scrolls))
@@ -291,7 +291,7 @@ export class StepRunner {
           if (/navigated|context was destroyed/.test(messageOf(error))) return null;
           throw error;
         });
-      if ((found && isReady(found)) || Date.now() >= deadline) return found;
+      if ((found && isReady(found)) || performance.now() >= deadline) return found;
       await sleep(POLL_MS);
     }
   }

@@ -39,12 +39,12 @@ export const usbDriver: DeviceDriver = {
     /** Pages expect a read to wait for as long as the device is idle. */
     const waitForInput = async (endpoint: number, length: number) => {
       while (true) {
-        const start = Date.now();
+        const start = performance.now();
         try {
           return await device.nativeTransferIn(endpoint, transferTimeoutMs, length);
         } catch (error) {
           // The library reports a timeout like a cancelled transfer.
-          const hasTimedOut = Date.now() - start >= transferTimeoutMs - toleranceMs;
+          const hasTimedOut = performance.now() - start >= transferTimeoutMs - toleranceMs;
           if (!isOpen || !hasTimedOut) throw error;
         }
       }
