@@ -18,6 +18,8 @@ export interface AppBranchState {
   branchStatus: AppBranchStatus;
   /** The stable copy has changes of the user's that the branch copy was not made from. */
   mergeReplacesWork?: true;
+  /** The version of the stable copy, if an update has brought it while the branch copy held edits. */
+  mergeReplacesVersion?: string;
 }
 
 interface Refusal {

@@ -1,8 +1,9 @@
 import type { AppBranchStatus } from '../../contracts/ipc/branch.ts';
+import { looseVersionGt } from '../../contracts/package/loose-version.ts';
 import { buildAppLayoutForBranchOps } from './branch-deps.ts';
 import { hashComparableAppFiles } from './hash.ts';
 import { readMeta } from './meta.ts';
-import { holdsOwnWork } from './release-record.ts';
+import { holdsOwnWork, readRelease } from './release-record.ts';
 
 export interface BranchFreshness {
   hasBranchChanges: boolean;
@@ -47,4 +48,11 @@ export async function isForkOfMain(appId: string): Promise<boolean> {
  */
 export async function mergeReplacesOwnWork(appId: string): Promise<boolean> {
   return !(await isForkOfMain(appId)) && (await holdsOwnWork(appId, 'main'));
+}
+
+/** The release in the main copy, if it is newer than the one that the branch copy began as. */
+export function findReplacedVersion(appId: string): string | undefined {
+  const { mainPath, branchPath } = buildAppLayoutForBranchOps(appId);
+  const [main, branch] = [readRelease(mainPath), readRelease(branchPath)];
+  return main && branch && looseVersionGt(main.version, branch.version) ? main.version : undefined;
 }

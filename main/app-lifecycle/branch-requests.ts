@@ -11,6 +11,7 @@ import { isRecord, isText } from '../../contracts/records.ts';
 import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../app-branch/branch-deps.ts';
 import {
   type BranchFreshness,
+  findReplacedVersion,
   getAppBranchFreshnessState,
   mergeReplacesOwnWork,
 } from '../app-branch/freshness.ts';
@@ -58,9 +59,14 @@ export function getAppBranchState(appId: string): Promise<AppBranchState> {
     const shown = freshness.branchStatus === 'dirty' ? active : 'main';
     const mode = hasMain ? shown : 'branch';
     if (mode !== active) setActiveAppMode(id, mode);
-    const mergeReplacesWork =
-      hasMain && freshness.branchStatus === 'dirty' && (await mergeReplacesOwnWork(id));
-    return { mode, hasMain, ...freshness, ...(mergeReplacesWork && { mergeReplacesWork }) };
+    const isMergeable = hasMain && freshness.branchStatus === 'dirty';
+    const mergeReplacesWork = isMergeable && (await mergeReplacesOwnWork(id));
+    const mergeReplacesVersion = isMergeable ? findReplacedVersion(id) : undefined;
+    return {
+      ...{ mode, hasMain, ...freshness },
+      ...(mergeReplacesWork && { mergeReplacesWork }),
+      ...(mergeReplacesVersion && { mergeReplacesVersion }),
+    };
   });
 }
 

@@ -162,3 +162,11 @@ test('a replaced version can be put back by hand, as the user guide says', async
   await merge();
   expect(readFiles(resolveAppDir(appId, 'main'))['index.html']).toBe('v1.0.0');
 });
+
+test('merging edits of an older version names the update that it undoes', async () => {
+  await install(fromMarket, '1.0.0');
+  edit('mine');
+  expect(await getAppBranchState(appId)).not.toHaveProperty('mergeReplacesVersion');
+  await install({ operation: 'update' }, '1.1.0');
+  expect(await getAppBranchState(appId)).toMatchObject({ mergeReplacesVersion: '1.1.0' });
+});

@@ -52,6 +52,10 @@ export const branchTexts = defineTexts({
     en: 'The Branch becomes the stable version of this app. It takes the place of your own changes in Main, which it doesn’t hold.',
     zh: '分支应用将成为此应用的稳定版本，并取代主应用中你自己的修改，分支应用不包含这些修改。',
   },
+  mergeReplacesVersion: {
+    en: 'The Branch becomes the stable version of this app. It began as an older version, so it undoes the update to {version}.',
+    zh: '分支应用将成为此应用的稳定版本。它基于较早的版本，因此会撤销到 {version} 的更新。',
+  },
   mergeBusy: { en: 'Merging and switching to Main...', zh: '正在合并并切回主应用...' },
   mergeDone: { en: 'Merged into main', zh: '已合并到主应用' },
   mergeFailed: { en: 'Merge failed: {reason}', zh: '合并失败：{reason}' },

@@ -1,9 +1,11 @@
 import { cx } from '@kivostrell/ui';
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
+import type { AppBranchState } from '../../../contracts/ipc/branch.ts';
 import { queueSdkAuthoringFollowup } from '../../store/authoring/create-session.ts';
 import { isAgentWorkingOn, useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useT } from '../../store/translate.ts';
+import type { Translate } from '../../texts/catalog.ts';
 import { AppBranchConfirmModal } from './AppBranchConfirmModal.tsx';
 import { AppBranchTabBar, type AppBranchTabBarProps } from './AppBranchTabBar.tsx';
 import type { BranchOperation, BranchSession } from './branch-session.ts';
@@ -65,11 +67,9 @@ export function BranchControls({ appId, session, ...marketplace }: BranchControl
       {operation && (
         <AppBranchConfirmModal
           title={t(`branch.${operation}Title`)}
-          message={t(
-            operation === 'merge' && copies?.mergeReplacesWork
-              ? 'branch.mergeReplacesWork'
-              : `branch.${operation}Message`,
-          )}
+          message={
+            operation === 'merge' ? describeMerge(t, copies) : t(`branch.${operation}Message`)
+          }
           confirmLabel={t(`branch.${operation}`)}
           destructiveAction={operation === 'discard'}
           busy={isBusy}
@@ -83,4 +83,10 @@ export function BranchControls({ appId, session, ...marketplace }: BranchControl
       )}
     </div>
   );
+}
+
+function describeMerge(t: Translate, copies: AppBranchState | undefined): string {
+  if (copies?.mergeReplacesWork) return t('branch.mergeReplacesWork');
+  const version = copies?.mergeReplacesVersion;
+  return version ? t('branch.mergeReplacesVersion', { version }) : t('branch.mergeMessage');
 }
