@@ -81,6 +81,7 @@ test('a visitor uses the timer, finds their data again, and is cut off by Stop',
   const cutOff = page.waitForEvent('websocket');
   expect(await callShare('revokeApp', timerId)).toEqual({ ok: true, closedConnections: 1 });
   await cutOff;
+  await page.getByRole('alert').getByText('its sharing has ended').waitFor();
   expect((await page.reload())?.status()).toBe(404);
   expect(errors).toEqual([]);
 });

@@ -29,12 +29,14 @@ export function connectToHost(
         wrong: 'PIN 错误，请重试。',
         banned: 'PIN 尝试次数过多，请稍后再试。',
         cancel: '已取消 PIN 输入；会话已断开。',
+        lost: '与此应用的连接已中断，或分享已结束。您现在输入的内容可能会丢失。',
       }
     : {
         prompt: 'Enter visitor PIN:',
         wrong: 'PIN incorrect, please retry.',
         banned: 'Too many PIN attempts; try again later.',
         cancel: 'PIN entry cancelled; session disconnected.',
+        lost: 'The connection to this app is lost, or its sharing has ended. What you enter now may be lost.',
       };
 
   const calls = new Map<string, Call>();
@@ -45,6 +47,7 @@ export function connectToHost(
   let pin: string | null = null;
   let retryMs = FIRST_RETRY_MS;
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
+  let lossNotice: HTMLElement | undefined;
   /** Why no call can succeed until the page is reloaded. */
   let finalError: Error | undefined;
 
@@ -86,6 +89,7 @@ export function connectToHost(
       const isReplaced = code === constants.closeReplaced;
       disconnect({ repeatsCalls: !isReplaced });
       if (isReplaced) return;
+      if (retryMs > FIRST_RETRY_MS) showLoss();
       retryTimer = setTimeout(connect, retryMs);
       retryMs = Math.min(retryMs * 2, LAST_RETRY_MS);
     };
@@ -106,8 +110,21 @@ export function connectToHost(
     }
   }
 
+  /** Apps rarely check whether they could save, so the visitor would go on for nothing. */
+  function showLoss(): void {
+    if (lossNotice) return;
+    lossNotice = Object.assign(document.createElement('div'), { textContent: texts.lost });
+    lossNotice.setAttribute('role', 'alert');
+    lossNotice.style.cssText =
+      'position:fixed;bottom:0;left:0;right:0;z-index:2147483647;padding:6px 12px;text-align:center;' +
+      'background:#8a1c1c;color:#fff;font:13px/1.4 system-ui,sans-serif;pointer-events:none';
+    document.documentElement.append(lossNotice);
+  }
+
   function becomeReady(): void {
     isReady = true;
+    lossNotice?.remove();
+    lossNotice = undefined;
     retryMs = FIRST_RETRY_MS;
     for (const call of calls.values()) send(call);
   }
