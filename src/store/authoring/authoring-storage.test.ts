@@ -8,6 +8,7 @@ import {
   saveDraftInitialPrompt,
 } from './create-session.ts';
 import {
+  demoteSdkTranscript,
   loadSdkTranscriptSnapshot,
   SNAPSHOT_BUDGET_CHARACTERS,
   saveSdkTranscriptSnapshot,
@@ -60,6 +61,11 @@ test('transcripts share one budget, and the one saved longest ago loses its olde
   for (const appId of ['a', 'b', 'a', 'c']) saveSdkTranscriptSnapshot(appId, items(40));
   expect(['a', 'b', 'c'].map((appId) => idsOf(appId).length)).toEqual([40, 17, 40]);
   expect(idsOf('b').at(-1)).toBe(39);
+
+  // The user has deleted c.
+  demoteSdkTranscript('c');
+  saveSdkTranscriptSnapshot('b', items(40));
+  expect(['a', 'b', 'c'].map((appId) => idsOf(appId).length)).toEqual([40, 40, 17]);
 
   saveSdkTranscriptSnapshot('d', items(120));
   expect(['a', 'b', 'c', 'd'].flatMap(idsOf).length).toBeLessThan(100);

@@ -44,6 +44,14 @@ export function saveSdkTranscriptSnapshot(appId: string, messages: unknown[]): v
   if (order.at(-1) !== appId) writePreference(ORDER_KEY, JSON.stringify([...others, appId]));
 }
 
+/** The transcript of a deleted app stays for a reinstall, but makes room before all others. */
+export function demoteSdkTranscript(appId: string): void {
+  const order = readList(ORDER_KEY) ?? [];
+  if (!order.includes(appId)) return;
+  const others = order.filter((id) => id !== appId);
+  writePreference(ORDER_KEY, JSON.stringify([appId, ...others]));
+}
+
 function encodeWithin(messages: unknown[], limit: number): string {
   const text = JSON.stringify(messages);
   if (text.length <= limit || messages.length === 0) return text;
