@@ -15,6 +15,9 @@ import { blockedArgumentRule, hasChatHardDeny } from './exec-rules.ts';
 import { OutputLog } from './output-log.ts';
 import { createTerminalProvider } from './terminal-provider.ts';
 
+// Shells would add a warning of a locale that is not installed.
+process.env.LC_ALL = 'C';
+
 const inChat = <T>(work: () => T) => runOpContext.run({ op: 'chat' }, work);
 /** A killed process remains a zombie until it is reaped, so check its state rather than its pid. */
 const isRunning = (pid: number) =>
