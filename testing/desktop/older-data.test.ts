@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { WEB_PROFILE_FOLDER } from '../../main/core/paths.ts';
 import { type OpenOptions, openDesktop } from '../desktop-driver.ts';
 import { writeOlderData } from '../older-data.ts';
 import { readFiles, writeFiles } from '../sample-package.ts';
@@ -18,6 +19,11 @@ test('a returning user finds their apps and settings, and the next start migrate
   // A real browser profile in the former folder, with the former storage keys.
   const formerDir = join(home, 'QuarnStrell');
   writeFiles(formerDir, { 'privacy-consent.json': '{"accepted":true}' });
+  const profile = join(formerDir, WEB_PROFILE_FOLDER);
+  const { KIVOSTRELL_TEST_PROFILE: template } = process.env;
+  if (template) cpSync(template, profile, { recursive: true, preserveTimestamps: true });
+  // Without it, the pages keep the host names that their storage has had since then.
+  rmSync(join(profile, 'localhost-names'), { force: true });
   const former = await open({ env: { KIVOSTRELL_USER_DATA_DIR: formerDir } });
   await former.shell.evaluate(() => {
     const ids = ['only-branch', 'app.local.quarnpad', 'from-agent'];
