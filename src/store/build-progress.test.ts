@@ -78,11 +78,15 @@ test("a silent build is aborted after an hour, unless it waits, was cancelled or
 
   build.clearSession();
   start();
-  // The computer sleeps for a night.
+  // The computer sleeps for two nights. The second time, the agent's next event precedes the first tick.
   vi.setSystemTime(Date.now() + 8 * HOUR_MS);
   await vi.advanceTimersByTimeAsync(HOUR_MS - 1_000);
   expect(session()?.phase).toBe('exploring');
-  await vi.advanceTimersByTimeAsync(2_000);
+  vi.setSystemTime(Date.now() + 8 * HOUR_MS);
+  build.updatePhase('kivoagent', 'exploring');
+  await vi.advanceTimersByTimeAsync(HOUR_MS - 1_000);
+  expect(session()?.phase).toBe('exploring');
+  await vi.advanceTimersByTimeAsync(3_000);
   expect(session()?.errorMessage).toBe('Task timed out — no response for 60 minutes');
   await vi.advanceTimersByTimeAsync(5_000);
   expect(session()).toBeNull();

@@ -73,7 +73,7 @@ export const useBuildProgress = create<BuildProgressState>()((set, get) => {
     const missedMs = Date.now() - tickedAt - TICK_MS;
     tickedAt = Date.now();
     if (session && missedMs > SLEEP_MS) {
-      put({ ...session, lastActivityAt: session.lastActivityAt + missedMs });
+      put({ ...session, lastActivityAt: Math.min(tickedAt, session.lastActivityAt + missedMs) });
     }
     get().tick();
   };
