@@ -49,6 +49,7 @@ class DialogWatcher {
   }
 
   get pending(): PendingDialog[] {
+    this.#catchUp();
     return this.#open ? [this.#open.dialog] : [];
   }
 
@@ -66,7 +67,7 @@ class DialogWatcher {
 
   /** Rejects with a `DialogOpenError` if a dialog is open, or opens before the work is done. */
   async race<T>(work: () => Promise<T>): Promise<T> {
-    if (this.#open) throw new DialogOpenError();
+    if (this.pending.length > 0) throw new DialogOpenError();
     const opened = Promise.withResolvers<never>();
     const interrupt = () => opened.reject(new DialogOpenError());
     const release = await this.watch();
@@ -87,7 +88,7 @@ class DialogWatcher {
       accept && dialog.type === 'prompt' ? (promptText ?? dialog.defaultValue) : undefined;
     const release = this.#retain();
     try {
-      await this.#watch?.session.send('Page.handleJavaScriptDialog', { accept, promptText: text });
+      await this.#page.answerDialog({ accept, promptText: text });
     } catch (error) {
       throw new Error(
         `DIALOG_RESPOND_FAILED: Page.handleJavaScriptDialog rejected — ${messageOf(error)}`,
@@ -101,6 +102,16 @@ class DialogWatcher {
   /** A page cannot be left while its dialog is open. */
   async dismiss(): Promise<void> {
     for (const { id } of this.pending) await this.respond(id, { action: 'dismiss' });
+  }
+
+  /**
+   * A dialog that opened between the agent's calls, such as the answer to its last click, is shown to
+   * the user. Either of them may answer it.
+   */
+  #catchUp(): void {
+    const { openDialog } = this.#page;
+    if (openDialog && !this.#open) this.#onOpened(openDialog);
+    if (!openDialog && this.#open) this.#onClosed();
   }
 
   #retain(): Remove {
@@ -122,6 +133,7 @@ class DialogWatcher {
     });
     // Commands run in order, and a blocked page would not answer this one: don't wait for it.
     const isReady = session.attach().then(() => void session.send('Page.enable').catch(() => {}));
+    isReady.catch(() => {});
     const stop = () => {
       stopListening();
       session.detach();

@@ -452,6 +452,11 @@ export interface PageDialog {
   defaultPrompt?: string;
 }
 
+export interface DialogAnswer {
+  accept: boolean;
+  promptText?: string | undefined;
+}
+
 export interface Page extends Listens<PageEvents> {
   /** Positive, and never used again. */
   readonly id: number;
@@ -507,6 +512,8 @@ export interface Page extends Listens<PageEvents> {
   withFocus<T>(sendInput: () => Promise<T>): Promise<T>;
   /** Names who asks above the page's dialogs. Pages from the web are named by their address. */
   nameDialogs(findOwner: () => string | Promise<string>): void;
+  /** Answers the open dialog; a message box for it closes. */
+  answerDialog(answer: DialogAnswer): Promise<void>;
   /**
    * Dismisses the page's `alert`, `confirm`, `prompt` and file dialogs unseen, until the result is
    * called.

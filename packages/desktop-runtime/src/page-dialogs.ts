@@ -1,6 +1,6 @@
 import type { Params, ProtocolSession } from './browser/protocol.ts';
 import type { Compositor } from './compositor/compositor.ts';
-import type { PageDialog } from './interface.ts';
+import type { DialogAnswer, PageDialog } from './interface.ts';
 
 /** From this many dialogs of one document on, the user is offered to block further ones. */
 const OFFER_BLOCK_FROM = 3;
@@ -10,7 +10,8 @@ export class PageDialogs {
   /** The dialog that blocks the page, whoever is to answer it. */
   current: PageDialog | undefined;
   #isEnding = false;
-  #dismissCurrent: (() => void) | undefined;
+  /** Only a session that saw the dialog open can answer it. */
+  #protocol: ProtocolSession | undefined;
   /** Set while a message box waits for the user; aborting it closes the box. */
   #open: AbortController | undefined;
   #count = 0;
@@ -42,11 +43,15 @@ export class PageDialogs {
     };
   }
 
+  async answer(answer: DialogAnswer): Promise<void> {
+    await this.#protocol?.send('Page.handleJavaScriptDialog', { ...answer });
+  }
+
   /** Dismisses the open dialog and those that follow it, until the page answers again. */
   async end(whenPageAnswers: () => Promise<unknown>): Promise<void> {
     if (!this.current) return;
     this.#isEnding = true;
-    this.#dismissCurrent?.();
+    this.answer({ accept: false }).catch(() => {});
     await whenPageAnswers();
     this.#isEnding = false;
   }
@@ -68,8 +73,8 @@ export class PageDialogs {
       // The view element accepts these by itself.
       if (dialog.type === 'beforeunload') return;
       this.current = dialog as PageDialog;
-      this.#dismissCurrent = () => protocol.post('Page.handleJavaScriptDialog', { accept: false });
-      if (this.#isEnding) this.#dismissCurrent();
+      this.#protocol = protocol;
+      if (this.#isEnding) this.answer({ accept: false }).catch(() => {});
       else if (this.#holds.size > 0) this.#handleHeld = () => handle(dialog);
       else handle(dialog);
     });

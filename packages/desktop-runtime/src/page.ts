@@ -7,6 +7,7 @@ import type { Compositor } from './compositor/compositor.ts';
 import type {
   Bridge,
   CaptureOptions,
+  DialogAnswer,
   Dialogs,
   Frame,
   MediaDevice,
@@ -458,6 +459,10 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 
   nameDialogs(findOwner: () => string | Promise<string>): void {
     this.#dialogs.findOwner = findOwner;
+  }
+
+  answerDialog(answer: DialogAnswer): Promise<void> {
+    return this.#dialogs.answer(answer);
   }
 
   dismissDialogs(onDismissed: (message: string) => void): Remove {
