@@ -21,6 +21,12 @@ import {
 } from './page-scripts/write.ts';
 import { normalizeSnapshotRef, toRefTarget } from './snapshot.ts';
 
+const NOT_FOUND = {
+  ok: false,
+  errorCode: 'ELEMENT_NOT_FOUND',
+  message: 'element not found',
+} as const;
+
 /** How long an action watches the page's reaction. */
 export const OBSERVE_MS = 80;
 
@@ -29,21 +35,28 @@ type Options<Name extends keyof BrowserOperations> = Omit<
   'signal'
 >;
 
-export function click(driver: PageDriver, { wait = 5000, ...options }: Options<'click'>) {
-  const request = locate(driver, options);
+export async function click(driver: PageDriver, { wait = 5000, ...options }: Options<'click'>) {
+  const request = locate(options);
   if (!request.target && !options.selector && !options.text) {
     throw new Error('ELEMENT_NOT_FOUND: click requires ref, selector or text');
   }
-  return poll(
-    () => write(driver, 'click', `(${clickElement})(${REFS}, ${JSON.stringify(request)})`),
-    (result) => result.ok || result.errorCode !== 'ELEMENT_NOT_FOUND',
-    // Waiting would not bring a ref's element back.
-    request.target ? 0 : clamp(wait, 0, 60_000),
-  );
+  const script = (isSearch: boolean) =>
+    `(${clickElement})(${REFS}, ${JSON.stringify({ ...request, isSearch })})`;
+  // Waiting would not bring a ref's element back.
+  if (!request.target) {
+    // Apart from the click, so that the user can go on typing in the page meanwhile.
+    const found = await poll(
+      () => unlessDocumentGone(driver.run<WriteResult>(script(true)), NOT_FOUND),
+      (result) => result.ok || result.errorCode !== NOT_FOUND.errorCode,
+      clamp(wait, 0, 60_000),
+    );
+    if (!found.ok) return found;
+  }
+  return write(driver, 'click', script(false));
 }
 
 export function fill(driver: PageDriver, options: Options<'fill'>) {
-  const request = locate(driver, options);
+  const request = locate(options);
   if (!request.target && !options.selector) {
     throw new Error('ELEMENT_NOT_FOUND: fill requires ref or selector');
   }
@@ -69,7 +82,7 @@ export async function keyboard(driver: PageDriver, options: Options<'keyboard'>)
 
 export function scroll(driver: PageDriver, options: Options<'scroll'>) {
   const { direction = 'down', pixels = 500 } = options;
-  const request = { ...locate(driver, options), direction, pixels: clamp(pixels, 1, 5000) };
+  const request = { ...locate(options), direction, pixels: clamp(pixels, 1, 5000) };
   return driver.run<WriteResult>(`(${scrollPage})(${REFS}, ${JSON.stringify(request)})`);
 }
 
@@ -83,11 +96,7 @@ export async function wait(
   }
   const timeoutMs = clamp(timeout, 0, 120_000);
   const startedAt = Date.now();
-  const test = () =>
-    run<boolean>(callSource(testCondition, condition)).catch((error) => {
-      if (isDocumentGone(error)) return false;
-      throw error;
-    });
+  const test = () => unlessDocumentGone(run<boolean>(callSource(testCondition, condition)), false);
   if (await poll(test, Boolean, timeoutMs)) return { ok: true, waitedMs: Date.now() - startedAt };
   return { ok: false, errorCode: 'TIMEOUT', message: `Timeout after ${timeoutMs}ms` };
 }
@@ -102,21 +111,30 @@ export function extract({ run }: PageDriver, { budget, ...options }: Options<'ex
   return run<object>(`(${extractData})(${REFS}, ${JSON.stringify(request)})`);
 }
 
-function locate<T extends { ref?: string }>({ page }: PageDriver, options: T) {
+function locate<T extends { ref?: string }>(options: T) {
   const ref = normalizeSnapshotRef(options.ref);
-  return { ...options, target: ref === undefined ? undefined : toRefTarget(page, ref) };
+  return { ...options, target: ref === undefined ? undefined : toRefTarget(ref) };
 }
+
+/** For an attempt that is repeated in the next document. */
+const unlessDocumentGone = <T>(result: Promise<T>, otherwise: T) =>
+  result.catch((error): T => {
+    if (isDocumentGone(error)) return otherwise;
+    throw error;
+  });
 
 /** Runs a script that changes the page, and waits for the document that it may bring. */
 function write({ page, run }: PageDriver, action: string, script: string): Promise<WriteResult> {
-  const observe = () =>
-    run<WriteResult>(`(${observeEffects})(() => ${script}, ${OBSERVE_MS})`).catch(
+  const observe = () => {
+    if (page.isDestroyed) throw new Error(`TAB_CLOSED: the tab was closed before the ${action}`);
+    return run<WriteResult>(`(${observeEffects})(() => ${script}, ${OBSERVE_MS})`).catch(
       (error): WriteResult => {
         // The script acts at once, so the navigation came after it.
         if (isDocumentGone(error) || page.isDestroyed) return { ok: true, action };
         throw error;
       },
     );
+  };
   return followLoad(page, async (load) => {
     const result = await withWriteInputLock(page, `browser_${action}`, observe);
     if (result.ok && result.isLeaving) await waitForStart(load);

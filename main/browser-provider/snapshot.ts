@@ -9,18 +9,21 @@ interface BrowserCdpSnapshot {
   snapshotId: string;
   url: string;
   title: string;
+  loadedAt: number;
   nodes: SnapshotNode[];
   truncated: boolean;
 }
 
-const latest = new WeakMap<Page, BrowserCdpSnapshot>();
+/** The agent's refs name elements of this one. */
+let latest: { page: Page; snapshot: BrowserCdpSnapshot } | undefined;
 
-export const findLatestSnapshotId = (page: Page) => latest.get(page)?.snapshotId;
+export const findLatestSnapshotId = (page: Page) =>
+  latest?.page === page ? latest.snapshot.snapshotId : undefined;
 
 export async function captureBrowserSnapshot({ page, run }: PageDriver, maxNodes: number) {
   const found = JSON.parse(await run(`(${snapshotPage})(${REFS}, ${maxNodes})`));
   const snapshot: BrowserCdpSnapshot = { ...found, snapshotId: randomUUID() };
-  latest.set(page, snapshot);
+  latest = { page, snapshot };
   return snapshot;
 }
 
@@ -28,8 +31,9 @@ export const normalizeSnapshotRef = (text: string | undefined) =>
   /^@?(ref_\d+)$/.exec(text?.trim() ?? '')?.[1];
 
 /** The ref with what the agent was told about it. */
-export function toRefTarget(page: Page, ref: string): RefTarget {
-  return { ref, expected: latest.get(page)?.nodes.find((node) => node.ref === ref) };
+export function toRefTarget(ref: string): RefTarget {
+  const { loadedAt, nodes } = latest?.snapshot ?? {};
+  return { ref, loadedAt, expected: nodes?.find((node) => node.ref === ref) };
 }
 
 export function snapshotToKivoAgentResult(snapshot: BrowserCdpSnapshot) {

@@ -61,6 +61,9 @@ export async function driveTab<T>(
     return await drivePage(page, { signal, onAttachRecovery }, (driver) =>
       work(withCheck(driver, assertAllowed)),
     );
+  } catch (error) {
+    if (page.isDestroyed) throw new Error('TAB_CLOSED: the tab was closed during the action');
+    throw error;
   } finally {
     release?.();
   }

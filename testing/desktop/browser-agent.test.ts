@@ -193,6 +193,13 @@ test('a dialog comes back to the agent, whose answer reaches the page', async ()
   await answerMessageBox(desktop, 'OK');
   expect(await callJson('dialog', { action: 'list' })).toEqual([]);
 
+  // One that is still open blocks the agent too, and either of them may answer it.
+  await tab.evaluate("setTimeout(() => document.querySelectorAll('button')[1].click())");
+  await desktop.frame.getByRole('button', { name: 'Cancel', exact: true }).waitFor();
+  expect(await callJson('click', { text: 'Alert' })).toMatchObject({ pending_dialog: true });
+  await call('dialog', { action: 'accept' });
+  expect(await call('read_page', { selector: '#answer' })).toBe('true');
+
   expect(await evaluate("confirm('Leave?')")).toContain('pending_dialog');
   expect(await open('/account')).toMatchObject({ title: 'Account' });
 });
@@ -245,7 +252,19 @@ test('the agent manages tabs, and the tab strip follows', async () => {
   await expect.poll(browser.titles).toEqual(['Test site', 'Dialogs']);
   await call('switch_tab', { tabHandle: first });
   expect(await evaluate('location.origin')).toBe(PUBLIC_SITE);
-  await call('close_tab', { tabHandle: first });
+  await call('switch_tab', { tabHandle: second });
+
+  // The user switches tabs, and closes one in which the agent is at work.
+  const ref = (await snapshot())('button', 'Alert');
+  await browser.chrome.getByTitle('Test site').click();
+  await expect.poll(() => evaluate('location.origin')).toBe(PUBLIC_SITE);
+  expect(await call('click', { ref })).toContain('take a new snapshot');
+  await evaluate('document.querySelector = () => void (isSearching = true)');
+  const click = call('click', { selector: '#late', wait: 60_000 });
+  const page = await browser.pageAt(`${PUBLIC_SITE}/`);
+  await expect.poll(() => page.evaluate('window.isSearching')).toBe(true);
+  await browser.chrome.getByRole('button', { name: 'Close tab' }).first().click();
+  expect(await click).toMatch(/^TAB_CLOSED/);
   expect(await callJson('list_tabs')).toMatchObject({
     tabs: [{ tabHandle: second, isActive: true }],
   });

@@ -17,7 +17,11 @@ export function snapshotPage(refs: Refs, maxNodes: number) {
       inputType: element instanceof HTMLInputElement ? element.type : undefined,
     }),
   );
-  const page = { url: location.href, title: document.title };
+  const page = {
+    url: location.href,
+    title: document.title,
+    loadedAt: performance.timeOrigin,
+  };
   // One string crosses the protocol several times faster than a tree of objects.
   return JSON.stringify({ ...page, nodes, truncated: candidates.length > maxNodes });
 }

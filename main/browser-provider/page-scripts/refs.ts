@@ -9,6 +9,8 @@ export interface ElementFacts {
 
 export interface RefTarget {
   ref: string;
+  /** `performance.timeOrigin` of the document that the snapshot showed. */
+  loadedAt?: number;
   expected?: ElementFacts;
 }
 
@@ -75,13 +77,16 @@ export function createRefs(maxText: number) {
     return candidates;
   }
 
-  function find({ ref, expected }: RefTarget): Element | Refusal {
+  function find({ ref, loadedAt, expected }: RefTarget): Element | Refusal {
     const refuse = (reason: string): Refusal => ({
       ok: false,
       ref,
       errorCode: 'ELEMENT_NOT_FOUND',
       message: `ref ${ref} ${reason}`,
     });
+    // The user may have gone to another tab or page, whose elements can have the same names.
+    if (loadedAt !== performance.timeOrigin)
+      return refuse('is of another page; take a new snapshot');
     const position = Number(/^ref_([1-9]\d*)$/.exec(ref)?.[1] ?? 0);
     const element = collect(position)[position - 1];
     if (!element) return refuse('was not found in the current document');

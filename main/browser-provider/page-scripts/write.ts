@@ -44,7 +44,13 @@ export async function observeEffects(act: () => WriteResult, observeMs: number) 
 
 export function clickElement(
   refs: Refs,
-  { target, selector, text, doubleClick }: Locator & { doubleClick?: boolean },
+  {
+    target,
+    selector,
+    text,
+    doubleClick,
+    isSearch,
+  }: Locator & { doubleClick?: boolean; isSearch: boolean },
 ): WriteResult {
   const roles = /^(button|link|menuitem|option|row|gridcell|listitem|tab|checkbox|radio|switch)$/i;
   const isVisible = (element: Element) => {
@@ -121,6 +127,7 @@ export function clickElement(
     const details = { reason, locatorStrategy, candidateCount: 1, candidates };
     return { ok: false, errorCode: 'ELEMENT_NOT_INTERACTIVE', message, ref, details };
   }
+  if (isSearch) return { ok: true };
   deliverClick(element);
   const candidateCount = element === found ? 1 : 2;
   const details = { locatorStrategy, finalMethod: 'synthetic_mouse_event', candidateCount };

@@ -24,7 +24,8 @@ export async function runBrowserUploadTask(
   const inPage = <T>(work: (driver: PageDriver) => Promise<T>) =>
     withBrowserTabQueue(tab.tabHandle, () => driveTab(tab, undefined, work));
 
-  const input = await inPage((driver) => inspectInput(driver, toRefTarget(tab.page, ref)));
+  const target = toRefTarget(ref);
+  const input = await inPage((driver) => inspectInput(driver, target));
   if (multiple && !input.multiple) throw singleFileOnly();
   const facts = {
     ...{ ref, tabHandle: tab.tabHandle, origin: originForUrl(tab.url) },
@@ -38,9 +39,14 @@ export async function runBrowserUploadTask(
     throw new Error(`FILE_TOO_LARGE: selected files exceed ${MAX_UPLOAD_TOTAL_BYTES} bytes`);
   }
 
+  const assertUnchanged = () => task.assertTabUnchanged('upload set files');
+  assertUnchanged();
   await inPage((driver) => {
-    task.assertTabUnchanged('upload set files');
-    const setOnInput = () => setFiles(driver, { ref, expected: input }, paths);
+    const setOnInput = () => {
+      // Other tools may have acted while this one waited for its turn.
+      assertUnchanged();
+      return setFiles(driver, { ...target, expected: input }, paths);
+    };
     return withWriteInputLock(tab.page, 'browser_upload', setOnInput);
   });
   const fileNames = files.map(({ fileName }) => fileName);
