@@ -11,9 +11,14 @@ test("an app that is deleted while no engine runs leaves none of its agent's con
   const appId = 'app.local.diary';
   const session = { appId, name: 'panel' } as SessionRecord;
   saveTranscript(session, [{ role: 'user', content: 'A secret' }] as never);
-  const header = { kind: 'session', sessionId: 'panel', created: new Date().toISOString() };
+  const logOf = (sessionId: string) => {
+    const header = { kind: 'session', sessionId, created: new Date().toISOString() };
+    return `${JSON.stringify(header)}\n{"kind":"message","message":"A secret"}\n`;
+  };
+  // The second one is of automatic repairs.
   writeFiles(join(getKivoAgentSessionDir(), `${appId}.logs`), {
-    'panel.jsonl': `${JSON.stringify(header)}\n{"kind":"message","message":"A secret"}\n`,
+    'panel.jsonl': logOf('panel'),
+    'repairs.jsonl': logOf('repairs'),
   });
   await removeTranscripts(appId);
   expect(loadTranscript(session)).toEqual([]);

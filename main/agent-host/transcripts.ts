@@ -1,9 +1,10 @@
 // What the agent panel shows of a session. The engine keeps the model's side of it by itself.
-import { mkdirSync, readFileSync } from 'node:fs';
-import { readdir, rm } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { ChatMessage, SessionRecord } from '@kivostrell/agent-sdk/host';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
+import { sanitizeAppId } from '../app-home/app-paths.ts';
 import { getKivoAgentEngine } from '../engine-bridge/engine-bridge.ts';
 import { getAppAgentDir, getKivoAgentSessionDir } from '../engine-bridge/engine-folders.ts';
 import { getKivoAgentModule } from '../engine-bridge/engine-module.ts';
@@ -28,17 +29,19 @@ export function saveTranscript(session: SessionRecord, messages: readonly ChatMe
   }
 }
 
-/** Also removes the engine's side, so that a later app of the same id starts afresh. */
+/**
+ * Also removes the engine's side with the sessions of automatic repairs, so that a later app of the
+ * same id starts afresh.
+ */
 export async function removeTranscripts(appId: string): Promise<void> {
-  const folder = getAppAgentDir(appId);
-  const files = await readdir(folder).catch(() => []);
-  const names = files.filter((name) => name.endsWith('.json'));
   const engine = getKivoAgentEngine();
-  const { deleteStoredSession } = names.length > 0 && !engine ? await getKivoAgentModule() : {};
-  for (const sessionId of names.map((name) => basename(name, '.json'))) {
-    // The engine has no session for a run that never started.
-    if (engine) await engine.deleteSession(appId, sessionId).catch(() => {});
-    else deleteStoredSession?.(getKivoAgentSessionDir(), appId, sessionId);
+  const sessionDir = getKivoAgentSessionDir();
+  if (engine) {
+    for (const { sessionId } of await engine.listSessions(appId)) {
+      await engine.deleteSession(appId, sessionId).catch(() => {});
+    }
+  } else if (existsSync(join(sessionDir, `${sanitizeAppId(appId)}.logs`))) {
+    (await getKivoAgentModule()).deleteStoredSessions(sessionDir, appId);
   }
-  await rm(folder, { recursive: true, force: true });
+  await rm(getAppAgentDir(appId), { recursive: true, force: true });
 }

@@ -225,10 +225,10 @@ export class SessionStore {
   }
 }
 
-/** For a host whose engine is not running. Does nothing for an unknown session. */
-export function deleteStoredSession(dir: string, appId: string, sessionId: string): void {
+/** Deletes all sessions of an app, for a host whose engine is not running. */
+export function deleteStoredSessions(dir: string, appId: string): void {
   const sessions = new SessionStore(dir);
-  if (sessions.has(appId, sessionId)) sessions.delete(appId, sessionId);
+  for (const { sessionId } of sessions.list(appId)) sessions.delete(appId, sessionId);
 }
 
 /** If this session was active, activates the most recently used one instead. */
