@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { ShareAudit, VisitorStorage } from './databases.ts';
 
@@ -14,6 +14,14 @@ test('visitors can fill only their part of the disk, and remove what they saved'
   expect(keys.length).toBeGreaterThan(10);
   for (const key of keys) storage.remove('app', key);
   storage.set('app', 'new', 'x'.repeat(50_000));
+
+  // A month later, the tabs that saved all this are closed.
+  expect(fill).toThrow('full');
+  storage.close('app');
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 31 * 86_400_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  storage.set('app', 'later', 'x'.repeat(50_000));
+  expect(storage.list('app', '')).toEqual(['later']);
   storage.close('app');
 });
 

@@ -5,11 +5,15 @@ import { DatabaseSync } from 'node:sqlite';
 import type { AuditRow, AuditRowRead } from '../../contracts/ipc/share.ts';
 import { DB_MAX_QUOTA_BYTES } from '../../contracts/limits.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import { APP_STATE_KEY } from '../../contracts/share/rpc.ts';
 import { getAppContainerDir, getAppsRoot } from '../app-home/app-paths.ts';
 import { openOrReplace } from '../core/damaged-database.ts';
 import { ShareCallError } from './call-error.ts';
 
 const SQLITE_FULL = 13;
+/** Longer than a tab stays open without saving anything. */
+const TAB_LIFETIME_MS = 30 * 86_400_000;
+const MAKE_ROOM_INTERVAL_MS = 86_400_000;
 /** The main process stands still while it reads them. */
 const MAX_LISTED_CHARS = 1024 * 1024;
 const AUDIT_RETENTION_MS = 7 * 86_400_000;
@@ -52,9 +56,11 @@ function openAppStore(appId: string, maxBytes: number) {
   database.exec(`PRAGMA max_page_count = ${Math.floor(maxBytes / page_size)}`);
   return {
     database,
+    makesRoomAt: 0,
     get: database.prepare('SELECT value FROM kv WHERE key = ?'),
     set: database.prepare('INSERT OR REPLACE INTO kv VALUES (?, ?, ?)'),
     remove: database.prepare('DELETE FROM kv WHERE key = ?'),
+    removeOld: database.prepare('DELETE FROM kv WHERE updated_at < ? AND key <> ?'),
     // No UTF-8 text holds the byte FF, so this range is exactly the keys with the prefix.
     list: database.prepare(
       "SELECT key FROM kv WHERE key >= :prefix AND key < :prefix || x'ff' ORDER BY key",
@@ -82,13 +88,32 @@ export class VisitorStorage {
   }
 
   set(appId: string, key: string, value: unknown): void {
+    const text = JSON.stringify(value ?? null);
+    const isSaved =
+      this.#save(appId, key, text) || (this.#makeRoom(appId) && this.#save(appId, key, text));
+    if (isSaved) return;
+    const message = 'the storage that the visitors of this app share is full';
+    throw new ShareCallError('QUOTA_EXCEEDED', message);
+  }
+
+  /** False if the storage is full. */
+  #save(appId: string, key: string, text: string): boolean {
     try {
-      this.#storeOf(appId).set.run(key, JSON.stringify(value ?? null), Date.now());
+      this.#storeOf(appId).set.run(key, text, Date.now());
+      return true;
     } catch (error) {
       if ((error as { errcode?: number }).errcode !== SQLITE_FULL) throw error;
-      const message = 'the storage that the visitors of this app share is full';
-      throw new ShareCallError('QUOTA_EXCEEDED', message);
+      return false;
     }
+  }
+
+  /** Removes the keys of closed browser tabs, which nobody can reach any more. */
+  #makeRoom(appId: string): boolean {
+    const store = this.#storeOf(appId);
+    // It reads the whole file, and visitors can go on trying.
+    if (performance.now() < store.makesRoomAt) return false;
+    store.makesRoomAt = performance.now() + MAKE_ROOM_INTERVAL_MS;
+    return store.removeOld.run(Date.now() - TAB_LIFETIME_MS, APP_STATE_KEY).changes > 0;
   }
 
   remove(appId: string, key: string): void {
