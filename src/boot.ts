@@ -3,8 +3,9 @@ import { desktopAPI } from './desktop-api.ts';
 import { startBackgroundAgents } from './desktop-shell/app-agent/background-agents.ts';
 import { startMainChat } from './desktop-shell/chat/start-main-chat.ts';
 import { moveComposerInputWithSelection } from './desktop-shell/main-panel/composer-handover.ts';
-import { closeApp } from './desktop-shell/sidebar/app-actions.ts';
+import { closeApp, openApp } from './desktop-shell/sidebar/app-actions.ts';
 import { useCatalogStore } from './model-config/catalog-store.ts';
+import { useAppStore } from './store/apps/app-store.ts';
 import { startAppRegistry } from './store/apps/install-notices.ts';
 import { useUIStore } from './store/ui/ui-store.ts';
 import { watchDesktopUpdate } from './store/update-store.ts';
@@ -17,6 +18,7 @@ const earlySteps: (() => unknown)[] = [
   storeZoomChanges,
   moveComposerInputWithSelection,
   () => desktopAPI()?.onAppCloseRequested?.(({ appId }) => void closeApp(appId)),
+  () => desktopAPI()?.onAppShowRequested?.(({ appId }) => showInstalledApp(appId)),
 ];
 
 /** Steps that run in a later task, in this order, so that they don't delay the first paint. */
@@ -41,6 +43,11 @@ export function startShell(): void {
   setTimeout(() => {
     for (const step of deferredSteps) step();
   });
+}
+
+/** A notification may outlive its app. */
+function showInstalledApp(appId: string): void {
+  if (useAppStore.getState().getApp(appId)) openApp(appId);
 }
 
 function warmEditChat(): void {

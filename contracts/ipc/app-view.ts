@@ -175,6 +175,8 @@ export interface AppViewPushes {
   'kivo:app-fullscreen-closed': { appId: string };
   /** The user has pressed the key that closes the app in front. */
   'kivo:app-close-requested': { appId: string };
+  /** The user has clicked one of the app's notifications. */
+  'kivo:app-show-requested': { appId: string };
 }
 
 declare module './index.ts' {
@@ -212,4 +214,5 @@ export const appViewApi = {
   onAppSurfaceStateChanged: on('kivo:app-surface-state-changed'),
   onAppFullscreenClosed: on('kivo:app-fullscreen-closed'),
   onAppCloseRequested: on('kivo:app-close-requested'),
+  onAppShowRequested: on('kivo:app-show-requested'),
 };

@@ -18,6 +18,7 @@ export interface AppWindowTab {
 export interface AppWindowTabs {
   addTab(tab: AppWindowTab): void;
   closeTab(appId: string): void;
+  showTab(appId: string): void;
 }
 
 export const appViewPorts = definePorts<{

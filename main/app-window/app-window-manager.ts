@@ -36,8 +36,12 @@ export class AppWindowManager implements AppWindowTabs {
       this.#tabs.set(tab.appId, tab);
       window.addView(tab.view);
     }
-    this.selectTab(tab.appId);
-    window.show().catch(() => {});
+    this.showTab(tab.appId);
+  }
+
+  showTab(appId: string): void {
+    this.selectTab(appId);
+    this.#window?.show().catch(() => {});
   }
 
   selectTab(appId: string): void {

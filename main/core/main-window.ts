@@ -13,4 +13,9 @@ export function setMainWindow(window: DesktopWindow): void {
   everCreated = true;
 }
 
+export async function showMainWindow(): Promise<void> {
+  await getMainWindow()?.show();
+  await getMainWindow()?.focus();
+}
+
 export const wasMainWindowEverCreated = () => everCreated;

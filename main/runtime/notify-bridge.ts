@@ -11,6 +11,7 @@ import { isProcessAlive } from '@kivostrell/node-kit/process-tree';
 import type { HookNotification } from '../../contracts/ipc/runtime.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { getDesktop } from '../core/desktop.ts';
+import { showMainWindow } from '../core/main-window.ts';
 import { getDotFolder } from '../core/paths.ts';
 import { buildHelperScript, buildHelperScriptWin } from './notify-helper.ts';
 
@@ -100,7 +101,11 @@ function serve(
     const body = (form.get('body') ?? '').slice(0, MAX_BODY_CHARS).trim();
     if (!title && !body) return answer(400);
     attempt('Notification show', () =>
-      getDesktop().notify({ title: title || 'KivoAgent', body: body || title }),
+      getDesktop().notify({
+        title: title || 'KivoAgent',
+        body: body || title,
+        onClick: () => void showMainWindow().catch(() => {}),
+      }),
     );
     attempt('broadcast', () => broadcast({ title, body, receivedAt: Date.now() }));
     answer(204);

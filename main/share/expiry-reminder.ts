@@ -3,7 +3,7 @@ import type { ShareRegistration } from '../../contracts/ipc/share.ts';
 import { localizedNameOf } from '../../contracts/locales.ts';
 import { findDesktop } from '../core/desktop.ts';
 import { readGivenNameIn } from '../core/given-names.ts';
-import { getMainWindow } from '../core/main-window.ts';
+import { showMainWindow } from '../core/main-window.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { readSharedManifest } from './shared-app.ts';
@@ -68,9 +68,4 @@ async function notify(appId: string): Promise<void> {
   const name = (await readGivenNameIn(appId, locale)) ?? ownName;
   const onClick = () => void showMainWindow().catch(() => {});
   findDesktop()?.notify({ ...texts[locale](name), onClick });
-}
-
-async function showMainWindow(): Promise<void> {
-  await getMainWindow()?.show();
-  await getMainWindow()?.focus();
 }

@@ -247,20 +247,26 @@ test('a closed app is woken unseen, writes its data and notifies; its results wa
   const surface = JSON.stringify(await desktop.call('appViewGetSurfaceState', appId));
   expect(surface).toMatch(/"kind":"headless"/);
 
-  await desktop.answer('notification', 'click');
-  await page.evaluate("kivostrell.notification.show({ title: 'Click', data: 8 })");
-  await expect
-    .poll(() => page.evaluate('wakes'))
-    .toMatchObject([
-      { source: 'job' },
-      { source: 'notification', payload: { data: 8 }, runId: expect.any(String) },
-    ]);
-
   await waitForEngine();
   expect(await page.evaluate('pushes')).toEqual([]);
   page = await openApp(desktop, appId);
   await expect.poll(() => page.evaluate('pushes')).toEqual(['later']);
   await expect.poll(() => sql(pushes, 'SELECT id FROM pending_pushes')).toEqual([]);
+});
+
+test('a click on a notification tells the app and shows it', async () => {
+  const closeApp = desktop.shell.getByRole('button', { name: 'Close app' });
+  await openFromSidebar();
+  await closeApp.waitFor();
+  await desktop.shell.getByRole('button', { name: 'KivoAgent Chat' }).click();
+  await closeApp.waitFor({ state: 'hidden' });
+
+  await desktop.answer('notification', 'click');
+  await page.evaluate("kivostrell.notification.show({ title: 'Click', data: 8 })");
+  await closeApp.waitFor();
+  await expect
+    .poll(() => page.evaluate('wakes'))
+    .toMatchObject([{ source: 'notification', payload: { data: 8 }, runId: expect.any(String) }]);
 });
 
 test('a deleted app leaves no job or schedule behind', async () => {

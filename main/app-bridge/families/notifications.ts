@@ -4,6 +4,7 @@ import type { ActionPayload } from '../../../contracts/app-bridge/actions.ts';
 import { BridgeError } from '../../../contracts/app-bridge/errors.ts';
 import { RESOURCE_LIMITS } from '../../../contracts/limits.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
+import { showApp } from '../../app-views/show-app.ts';
 import { getDesktop } from '../../core/desktop.ts';
 import { RateLimit } from '../../core/rate-limit.ts';
 import { createNotificationJobIdentity } from '../../runtime/job-identity.ts';
@@ -18,10 +19,13 @@ export const notificationFamily = defineFamily(notificationActions, {
       throw new BridgeError('RATE_LIMITED', 'Too many notifications; try again in a minute');
     }
     const notificationId = randomUUID();
-    const onClick = () =>
-      wakeByClick(appId, notificationId, request).catch((error) =>
+    const onClick = async () => {
+      // First, so that the page which is then shown has already been told of the click.
+      await wakeByClick(appId, notificationId, request).catch((error) =>
         console.warn('[runtime-wake] notification click dispatch failed:', messageOf(error)),
       );
+      await showApp(appId).catch(() => {});
+    };
     getDesktop().notify({ title: request.title, body: request.body ?? '', onClick });
     return { ok: true, notificationId };
   },
