@@ -11,6 +11,8 @@ const CHECK_INTERVAL_MS = 10;
 interface LoadProgress {
   hasStarted: boolean;
   hasCommitted: boolean;
+  /** To a new document, or within the old one. */
+  hasNavigated: boolean;
   isDomReady: boolean;
   /** For example `-102 ERR_CONNECTION_REFUSED https://…`. */
   failure?: string;
@@ -18,12 +20,13 @@ interface LoadProgress {
 
 /** Runs `work` with a record of the top frame's latest load. */
 export async function followLoad<T>(page: Page, work: (load: LoadProgress) => Promise<T>) {
-  const fresh = { hasCommitted: false, isDomReady: false, failure: undefined };
+  const fresh = { hasCommitted: false, hasNavigated: false, isDomReady: false, failure: undefined };
   const load: LoadProgress = { hasStarted: false, ...fresh };
   const listeners = [
     page.on('load-started', () => Object.assign(load, fresh, { hasStarted: true })),
     page.on('navigated', ({ isSamePage }) => {
       load.hasCommitted ||= !isSamePage;
+      load.hasNavigated = true;
     }),
     page.on('dom-ready', () => {
       load.isDomReady = load.hasCommitted;

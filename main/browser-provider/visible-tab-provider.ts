@@ -144,6 +144,10 @@ async function navigate(tab: Tab, url: string) {
       }
       const hasEnded = await waitForLoad(page, () => load.isDomReady);
       assertLoaded(page, load);
+      if (hasEnded && !load.hasNavigated && page.url !== new URL(url).href) {
+        const reasons = 'the address is a download, has no content, or was stopped';
+        throw new Error(`NAVIGATION_FAILED: no page was opened: ${reasons}`);
+      }
       if (hasEnded || load.hasCommitted) return describePage(driver);
       throw new Error(`NAVIGATION_FAILED: the site did not answer within ${LOAD_TIMEOUT_MS} ms`);
     });

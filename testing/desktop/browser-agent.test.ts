@@ -138,6 +138,8 @@ test('downloads never overwrite, and risky ones and PDFs go where the user says'
   const refOf = await snapshot();
   const ref = refOf('link', 'Download report');
   const inNewTab = refOf('link', 'Download in a new tab');
+  const asPage = { url: `${site.url}/download/page.txt` };
+  expect(await call('navigate', asPage)).toContain('the address is a download');
   const fromUrl = (url: string) => runTask('download', { url, source: 'page_link' });
   expect(await runTask('download', { ref })).toBe('completed');
   expect(await runTask('download', { ref: inNewTab })).toBe('completed');
@@ -149,7 +151,7 @@ test('downloads never overwrite, and risky ones and PDFs go where the user says'
   await desktop.answer('save-dialog', join(downloads, 'account.html'));
   expect(await fromUrl(`${site.url}/account`)).toBe('completed');
   expect(readFileSync(join(downloads, 'account.html'), 'utf8')).toContain('Signed in as ada');
-  const files = ['account.html', 'notes.txt', 'report (1).txt', 'report.txt'];
+  const files = ['account.html', 'notes.txt', 'page.txt', 'report (1).txt', 'report.txt'];
   expect(readdirSync(downloads).sort()).toEqual(files);
   expect(readFileSync(join(downloads, 'report (1).txt'), 'utf8')).toBe('contents of report.txt');
 
