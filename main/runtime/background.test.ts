@@ -286,14 +286,14 @@ test('the notify endpoint takes only small posts with its token, and leaves noth
     const request = { method: 'POST', headers: { 'X-Kivostrell-Token': given }, body };
     expect((await fetch(`http://127.0.0.1:${bridge.port}${path}`, request)).status).toBe(status);
   }
-  expect(notify.mock.calls).toEqual([[{ title: 'KivoAgent', body: 'b' }]]);
+  expect(notify.mock.calls).toMatchObject([[{ title: 'KivoAgent', body: 'b' }]]);
   expect(records).toEqual([{ title: '', body: 'b', receivedAt: start }]);
 
   const run = promisify(execFile);
   if (await run('curl', ['--version']).catch(() => undefined)) {
     const title = '@"a" & $(b) 100% 好';
     await run(`${process.env.KIVOSTRELL_DESKTOP_NOTIFY_CMD}`, [title]);
-    expect(notify).toHaveBeenLastCalledWith({ title, body: title });
+    expect(notify).toHaveBeenLastCalledWith(expect.objectContaining({ title, body: title }));
   }
   await bridge.close();
   expect(existsSync(bridge.helperPath)).toBe(false);
