@@ -1,7 +1,7 @@
 import { Button, IconButton } from '@kivostrell/ui';
 import { GitBranch, Info, MousePointerClick, ShieldCheck, X } from 'lucide-react';
 import { type ReactNode, useRef, useState } from 'react';
-import { injectScript } from '../../hooks/app-view-api.ts';
+import { appViewAPI, injectScript } from '../../hooks/app-view-api.ts';
 import { buildAboutCardJS, CLOSE_ABOUT_CARD_JS } from '../../page-scripts/about-card.ts';
 import { appIdOf, appNameOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { useAppUpdateProgress } from '../../store/apps/update-progress.ts';
@@ -54,7 +54,11 @@ export function AppToolbar({ app, isPageCovered, onClose, children }: AppToolbar
       <IconButton
         icon={Info}
         label={t('appPanel.about')}
-        onClick={() => (isPageCovered ? setShowsDetails(true) : toggleCard())}
+        onClick={async () => {
+          const isHidden = isPageCovered || (await isInAppWindow(appIdOf(app)));
+          if (isHidden) setShowsDetails(true);
+          else toggleCard();
+        }}
         // The card is in the app's page, which gets no keys while this button has the focus.
         onKeyDown={({ key }) => key === 'Escape' && injectScript(appIdOf(app), CLOSE_ABOUT_CARD_JS)}
       />
@@ -62,6 +66,11 @@ export function AppToolbar({ app, isPageCovered, onClose, children }: AppToolbar
       {showsDetails && <KivoAppInfoPanel app={app} onClose={() => setShowsDetails(false)} />}
     </div>
   );
+}
+
+async function isInAppWindow(appId: string): Promise<boolean> {
+  const state = await appViewAPI.getSurfaceState(appId).catch(() => null);
+  return state?.location.kind === 'app-window-tab';
 }
 
 function UpdateProgress({ appId }: { appId: string }) {
