@@ -35,24 +35,24 @@ type Options<Name extends keyof BrowserOperations> = Omit<
   'signal'
 >;
 
-export async function click(driver: PageDriver, { wait = 5000, ...options }: Options<'click'>) {
+export function click(driver: PageDriver, { wait = 5000, ...options }: Options<'click'>) {
   const request = locate(options);
   if (!request.target && !options.selector && !options.text) {
     throw new Error('ELEMENT_NOT_FOUND: click requires ref, selector or text');
   }
   const script = (isSearch: boolean) =>
     `(${clickElement})(${REFS}, ${JSON.stringify({ ...request, isSearch })})`;
-  // Waiting would not bring a ref's element back.
-  if (!request.target) {
-    // Apart from the click, so that the user can go on typing in the page meanwhile.
-    const found = await poll(
-      () => unlessDocumentGone(driver.run<WriteResult>(script(true)), NOT_FOUND),
-      (result) => result.ok || result.errorCode !== NOT_FOUND.errorCode,
-      clamp(wait, 0, 60_000),
-    );
-    if (!found.ok) return found;
-  }
-  return write(driver, 'click', script(false));
+  const attempt = async () => {
+    // Apart from the click, so that the user can go on typing in the page until there is one.
+    const found = await unlessDocumentGone(driver.run<WriteResult>(script(true)), NOT_FOUND);
+    return found.ok ? write(driver, 'click', script(false)) : found;
+  };
+  return poll(
+    attempt,
+    (result) => result.ok || result.errorCode !== NOT_FOUND.errorCode,
+    // Waiting would not bring a ref's element back.
+    request.target ? 0 : clamp(wait, 0, 60_000),
+  );
 }
 
 export function fill(driver: PageDriver, options: Options<'fill'>) {
