@@ -95,6 +95,7 @@ export function connectSubsystems(shutdown?: Shutdown): void {
       getAppViewManager()?.reloadWithState(appId).catch(console.warn);
     },
     endPrograms: hostProcess.endAppProcesses,
+    revokeDeviceGrants: device.revokeDeviceGrants,
   });
   connectPorts(appLifecyclePorts, {
     findAppViews: getAppViewManager,

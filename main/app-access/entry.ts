@@ -20,8 +20,9 @@ export function start(): void {
     ok: true,
     permission: change(appId, () => getAppPermissions().set(appId, capability, Boolean(granted))),
   }));
-  handleOrReject('app-permissions:reset', (appId, capability) => {
+  handleOrReject('app-permissions:reset', async (appId, capability) => {
     change(appId, () => getAppPermissions().reset(appId, capability));
+    if (!capability) await appAccessPorts.revokeDeviceGrants(appId);
     return { ok: true };
   });
 }

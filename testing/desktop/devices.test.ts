@@ -197,6 +197,9 @@ test("an app without the capability gets no chooser, and closing ends the sessio
   const readGrants = () =>
     JSON.parse(readFileSync(join(desktop.userData, 'device-grants.json'), 'utf8')).payload;
   await expect.poll(readGrants).toMatchObject([{ appId, mode: 'always' }]);
+  // "Reset defaults" is the way to withdraw that one.
+  await desktop.call('appPermissionsReset', appId);
+  expect(readGrants()).toEqual([]);
 });
 
 test('the settings open the panel of paired phones, which cannot pair yet', async () => {
