@@ -253,6 +253,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   moveTo(compositor: Compositor, getPlacement: () => Placement): void {
     this.#leaveWindow?.();
     this.moved = this.moved.then(async () => {
+      await this.#endDialogs();
       const state = await this.readState();
       if (!this.isDestroyed) this.#restart(compositor, getPlacement, state);
     });
@@ -320,8 +321,12 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 
   /** A page that is told to leave while a dialog is open would hang for good. */
   async #readyToLeave(): Promise<ProtocolSession> {
-    await this.#dialogs.end(() => waitForAnswer(this.run('0')));
+    await this.#endDialogs();
     return this.#protocol.promise;
+  }
+
+  #endDialogs(): Promise<void> {
+    return this.#dialogs.end(() => waitForAnswer(this.run('0')));
   }
 
   #entryUrl(url: string): string {

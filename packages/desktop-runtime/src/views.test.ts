@@ -617,6 +617,9 @@ test('a view keeps its state in another window, and outlives that window once re
 
   const closeAsUser = (one: DesktopWindow) => (one as Window).compositor.command('Page.close');
   for (const close of [(one: DesktopWindow) => one.close(), closeAsUser]) {
+    // It must not keep the state from being read.
+    page.run("alert('Hi')").catch(() => {});
+    await expect.poll(() => page.openDialog).toBeDefined();
     const second = desktop.createWindow({});
     second.addView(view);
     await next(page, 'loaded');
