@@ -476,7 +476,10 @@ export interface Page extends Listens<PageEvents> {
   /** Loads this HTML as a data URL. */
   loadHtml(html: string): Promise<void>;
   reload(options?: { ignoreCache?: boolean }): Promise<void>;
-  /** What the user has typed and scrolled to; undefined if the page doesn't answer. */
+  /**
+   * What the user has typed and scrolled to, for a page that is about to go. Dismisses its dialogs.
+   * Undefined if the page doesn't answer.
+   */
   readState(): Promise<PageState | undefined>;
   /** The next load brings this state back, if it has the same address. */
   restoreState(state: PageState): void;

@@ -253,7 +253,6 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   moveTo(compositor: Compositor, getPlacement: () => Placement): void {
     this.#leaveWindow?.();
     this.moved = this.moved.then(async () => {
-      await this.#endDialogs();
       const state = await this.readState();
       if (!this.isDestroyed) this.#restart(compositor, getPlacement, state);
     });
@@ -263,6 +262,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     // A copy: the document that is left must not forget the state of the next one.
     if (this.#unrestoredState) return { ...this.#unrestoredState };
     if (!this.#current) return undefined;
+    await this.#endDialogs();
     const state = this.run<PageState>(callSource(readPageState));
     // A hung or crashed page moves without its state.
     return waitForAnswer(state);
