@@ -74,6 +74,8 @@ interface LoadQueue {
 /** A page that is silent for this long would block the next load too, so its view is replaced. */
 const PING_TIMEOUT_MS = 1_500;
 const MAX_TRACED_MESSAGE_LENGTH = 500;
+/** The GPU process may be lost again right after its restart, above all on a busy machine. */
+const MAX_ATTEMPTS = 3;
 /** After an update, both the main process and the shell may load the new page. */
 const RELEASE_LOADS_MS = 60_000;
 
@@ -195,7 +197,7 @@ export class AppLoader {
   async #run(
     request: LoadRequest,
     signal: AbortSignal,
-    isRepeated = false,
+    attempt = 1,
   ): Promise<{ entry: AppViewEntry; error?: unknown }> {
     const { appId, appRevision, revealDuringLoad } = request;
     const { surfaces } = this.#manager;
@@ -239,7 +241,8 @@ export class AppLoader {
         // After the loss of the GPU process all views are replaced, and the recovery leaves this one
         // to the running load.
         const isGone = /the page is gone/.test(messageOf(error));
-        if (isGone && revealDuringLoad && !isRepeated) return this.#run(request, signal, true);
+        if (isGone && revealDuringLoad && attempt < MAX_ATTEMPTS)
+          return this.#run(request, signal, attempt + 1);
         throw error;
       }
       return { entry: await this.#showErrorPage(appId, target, error, signal), error };
