@@ -17,7 +17,10 @@ interface Recipient {
   outlivesOutages?: boolean;
 }
 
-const OUTAGE_DELAYS_MS = [2_000, 10_000, 60_000];
+const OUTAGE_DELAYS_MS = [2_000, 10_000];
+const MAX_OUTAGE_DELAY_MS = 60_000;
+/** About a day: nobody would learn that the answer was lost. */
+const MAX_ATTEMPTS = 1440;
 
 const MEDIA_KINDS = {
   image: { mediaType: wire.WECHAT_MEDIA_IMAGE, type: wire.WECHAT_ITEM_IMAGE },
@@ -98,15 +101,16 @@ async function sendItem(recipient: Recipient, item: object): Promise<void> {
     item_list: [item],
     ...(contextToken && { context_token: contextToken }),
   };
-  const send = () => wire.apiPostJson(runtime, 'sendmessage', { msg });
-  for (const delayMs of outlivesOutages ? OUTAGE_DELAYS_MS : []) {
+  for (let attempt = 1; ; attempt++) {
     try {
-      return void (await send());
+      await wire.apiPostJson(runtime, 'sendmessage', { msg });
+      return;
     } catch (error) {
       // Anything else may have arrived, and the chat would get it twice.
-      if (!wire.isUnreachable(error)) throw error;
+      const canRetry = outlivesOutages && wire.isUnreachable(error);
+      if (!canRetry || attempt === MAX_ATTEMPTS) throw error;
     }
+    const delayMs = OUTAGE_DELAYS_MS[attempt - 1] ?? MAX_OUTAGE_DELAY_MS;
     await sleep(delayMs, undefined, { ref: false });
   }
-  await send();
 }

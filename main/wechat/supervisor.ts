@@ -227,7 +227,7 @@ const senderOf = ({ runtime }: Session, { ctx }: WechatInboundMessage) => ({
 });
 
 async function sayCancelled(session: Session, message: WechatInboundMessage): Promise<void> {
-  const recipient = senderOf(session, message);
+  const recipient = { ...senderOf(session, message), outlivesOutages: true };
   const t = await getImTranslator();
   let failure: unknown;
   for (const delayMs of NOTICE_DELAYS_MS) {

@@ -1,4 +1,6 @@
+import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { createCardChannelFromSend, type LarkSendFn } from '@kivostrell/feishu-bridge';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -86,6 +88,25 @@ test('a refused final edit is posted anew, even through a rate limit, and the ha
 
   feishu.stub(/^POST .*messages/, ...RATE_LIMITED);
   await expect(reply('Lost')).resolves.toBeUndefined();
+});
+
+test('an answer waits for as long as the network is gone', async () => {
+  let failures = 0;
+  const deadEnd = createServer((socket) => {
+    failures++;
+    socket.destroy();
+  });
+  deadEnd.listen(0, '127.0.0.1');
+  await once(deadEnd, 'listening');
+  onTestFinished(() => void deadEnd.close());
+  await send({ ctx, messageId: 'm', phase: 'edit', text: 'Half' });
+  const { port } = deadEnd.address() as AddressInfo;
+  vi.stubEnv('KIVOSTRELL_FEISHU_API', `http://127.0.0.1:${port}`);
+  const sent = send({ ctx, messageId: 'm', phase: 'final', text: 'Whole', final: true });
+  await expect.poll(() => failures).toBeGreaterThan(6);
+  vi.stubEnv('KIVOSTRELL_FEISHU_API', feishu.env.KIVOSTRELL_FEISHU_API);
+  await sent;
+  expect(feishu.shown()).toEqual(['Whole']);
 });
 
 test('a long answer arrives whole, in posts that fit and that keep their code blocks closed', async () => {

@@ -3,13 +3,13 @@ import { randomUUID } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { basename } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { LarkClient, LarkSendFn } from '@kivostrell/feishu-bridge';
+import { extractLarkApiCode, type LarkClient, type LarkSendFn } from '@kivostrell/feishu-bridge';
 import { sanitizeFileName } from '@kivostrell/node-kit/file-name';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { type ParsedOutboundFile, parseKivoAgentOutbound } from '../../im/outbound-files.ts';
 import { getImTranslator } from '../../im/texts.ts';
 import type { FeishuCredentials } from '../config.ts';
-import { makeLarkClient, segment } from './client.ts';
+import { httpStatusOf, makeLarkClient, segment } from './client.ts';
 import {
   buildMarkdownContent,
   createMessage,
@@ -23,8 +23,10 @@ import { splitIntoPosts } from './split-post.ts';
 
 type SendInput = Parameters<LarkSendFn>[0];
 
-/** With pauses of 2, 6, 18 and 54 s, an answer outlives an outage of about a minute. */
-const MAX_FINAL_ATTEMPTS = 5;
+/** With pauses of 2, 6, 18 and 54 s, an answer outlives refusals of about a minute. */
+const MAX_REFUSALS = 5;
+/** Without a network, it waits for about a day: nobody would learn that it was lost. */
+const MAX_FINAL_ATTEMPTS = 1440;
 const PAUSE_GROWTH = 3;
 const MAX_GROWN_PAUSE_MS = 60_000;
 
@@ -141,6 +143,7 @@ class Reply {
   /** A lost streaming edit is replaced by the next one, but a part of the final answer is not. */
   async #postWithRetries(type: NewMessage['type'], content: string): Promise<void> {
     const uuid = randomUUID();
+    let refusals = 0;
     for (let attempt = 1; ; attempt++) {
       try {
         await this.#post(type, content, uuid);
@@ -149,7 +152,9 @@ class Reply {
         const { retriable, retryAfterMs } = mapFeishuErrorToSendError(error, {
           backoff: this.#backoff,
         });
-        if (!retriable || attempt === MAX_FINAL_ATTEMPTS) throw error;
+        const wasAnswered = (extractLarkApiCode(error) ?? httpStatusOf(error)) !== undefined;
+        if (wasAnswered) refusals++;
+        if (!retriable || refusals === MAX_REFUSALS || attempt === MAX_FINAL_ATTEMPTS) throw error;
         const floorMs = retryAfterMs ?? 0;
         const grownMs = Math.min(floorMs * PAUSE_GROWTH ** (attempt - 1), MAX_GROWN_PAUSE_MS);
         await sleep(Math.max(floorMs, grownMs));
