@@ -41,6 +41,8 @@ export interface LoadedPage {
   scripts: PageScript[];
   /** False if the page also runs code that cannot be read here. Nothing is certain then. */
   isComplete: boolean;
+  /** The paths or addresses of the scripts that none of the app's files provides. */
+  unknownScripts: string[];
 }
 
 const SCRIPT_TYPES = /^(?:text|application)\/(?:java|ecma)script$/;
@@ -57,6 +59,7 @@ export function loadPage(files: PackageFileMap, { entry, shared_libs }: PageMani
   const html = textOfFile(files, entry) ?? '';
   const { markup, elements } = splitPage(html);
   const scripts: PageScript[] = [];
+  const unknownScripts: string[] = [];
   const visited = new Set<string>();
   let isComplete = validateSharedLibs(shared_libs ?? []).custom.length === 0;
 
@@ -74,6 +77,7 @@ export function loadPage(files: PackageFileMap, { entry, shared_libs }: PageMani
   const loadFile = (path: string, type: SourceType): void => {
     if (visited.has(path)) return;
     visited.add(path);
+    if (!files.files.has(path)) unknownScripts.push(path);
     const code = textOfFile(files, path);
     if (code === undefined) isComplete = false;
     else parse(path, code, type);
@@ -88,7 +92,7 @@ export function loadPage(files: PackageFileMap, { entry, shared_libs }: PageMani
     if (source === undefined) parse(entry, code, sourceType, line - 1);
     else loadFile(resolvePath(entry, source), sourceType);
   }
-  return { files, file: entry, markup, scripts, isComplete };
+  return { files, file: entry, markup, scripts, isComplete, unknownScripts };
 }
 
 function splitPage(html: string) {

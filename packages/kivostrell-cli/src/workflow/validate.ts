@@ -14,6 +14,9 @@ import {
   describeStaticBug,
   findStaticBugs,
 } from '../../../../contracts/static-checks/find-bugs.ts';
+import { findMissingFiles } from '../../../../contracts/static-checks/missing-files.ts';
+
+const NOT_UTF8 = 'not UTF-8 text; save it in that encoding';
 
 /** A message about the manifest starts with the field, which is how the coercion finds it. */
 export function validateApp(dir: string): GateFinding[] {
@@ -26,7 +29,11 @@ export function validateApp(dir: string): GateFinding[] {
       finding('package', 'error', `${path}: ${message}`),
     ),
     ...findStaticBugs(app, manifest).map((bug) => finding('code', 'error', describeStaticBug(bug))),
-    ...findGaps(app, manifest).map(({ message }) => finding('package', 'warning', message)),
+    ...[
+      ...findGaps(app, manifest).map(({ message }) => message),
+      ...findMissingFiles(app, manifest),
+      ...findMisencodedFiles(app),
+    ].map((message) => finding('package', 'warning', message)),
     ...review.map(({ rule, severity, line, message, match, suggestion }) => {
       const place = line ? `R${rule} ${manifest.entry}:${line}` : `R${rule}`;
       const quoted = match ? ` (${match.slice(0, 60)})` : '';
@@ -50,12 +57,21 @@ function reviewApp(app: PackageFileMap, manifest: KivoManifestV2): ComplianceErr
   return [...ofPage, ...ofScripts.map(({ line: _beyondPage, ...error }) => error)];
 }
 
+/** Editors may save in the encoding of the system's language, which a page shows as garbled text. */
+const findMisencodedFiles = ({ files }: PackageFileMap): string[] =>
+  [...files]
+    .filter(([path, { kind }]) => kind === 'binary' && /\.(?:m?js|css|json|svg|html?)$/.test(path))
+    .map(([path]) => `${path} is ${NOT_UTF8}`);
+
 export const isBlocking = ({ severity }: GateFinding) => severity !== 'warning';
 
 /** The manifest, or what is wrong with it. */
 function readManifest(app: PackageFileMap): KivoManifestV2 | string[] {
   const text = textOfFile(app, 'manifest.json');
-  if (text === undefined) return ['manifest.json is missing'];
+  if (text === undefined) {
+    const isThere = app.files.has('manifest.json');
+    return [`manifest.json is ${isThere ? NOT_UTF8 : 'missing'}`];
+  }
   let source: unknown;
   try {
     source = JSON.parse(text.replace(/^\uFEFF/, ''));
@@ -68,6 +84,7 @@ function readManifest(app: PackageFileMap): KivoManifestV2 | string[] {
   const manifest = { ...source, entries } as KivoManifestV2;
   const problems = findManifestProblems(manifest);
   if (problems.length > 0) return problems;
+  if (app.files.get(manifest.entry)?.kind === 'binary') return [`${manifest.entry} is ${NOT_UTF8}`];
   const icon = manifest.icon?.svg;
   const lacksIcon = icon !== undefined && textOfFile(app, icon) === undefined;
   return lacksIcon ? [`icon.svg must name an SVG file of the app, got "${icon}"`] : manifest;
