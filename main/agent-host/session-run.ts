@@ -1,22 +1,53 @@
 // Runs one message of an app's agent session on the engine.
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentHostOptions } from '@kivostrell/agent-sdk/host';
+import { BridgeError } from '../../contracts/app-bridge/errors.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
+import { RateLimit } from '../core/rate-limit.ts';
 import { whenKivoAgentEngineReady } from '../engine-bridge/engine-bridge.ts';
 import { getAppAgentDir, getKivoAgentWorkspaceDir } from '../engine-bridge/engine-folders.ts';
 import { recordRunEndedToLedger } from '../engine-bridge/runs/run-ledger.ts';
 import { relocateUploadedFiles } from '../engine-bridge/uploads/relocate-uploads.ts';
+import { callModelForApp } from '../runtime/app-inference.ts';
 import { resolveInstalledAppAgentContext } from './app-context.ts';
 
+type Run = AgentHostOptions['run'];
+
+/** As for single turns through the bridge. */
+const pageTurns = new RateLimit(30, 60_000);
 /** The engine may be starting or changing its model. Without a model it never comes. */
 const engineWaitMs = 15_000;
 
-export const runSession: AgentHostOptions['run'] = async function* (session, request) {
+/** What an app's own page asks counts against the app's budgets; what the user asks does not. */
+export const runSession: Run = (session, request) =>
+  session.owner === 'app' ? runForPage(session, request) : run(session, request);
+
+const runForPage: Run = async function* (session, request) {
+  const { appId } = session;
+  if (!pageTurns.allows(appId)) throw new Error('RATE_LIMITED: At most 30 turns a minute');
+  const admitted = Promise.withResolvers<void>();
+  const ended = Promise.withResolvers<void>();
+  const call = { appId, prompt: request.text, systemContext: request.systemPrompt };
+  const metered = callModelForApp(call, () => {
+    admitted.resolve();
+    return ended.promise;
+  }).catch((error) => {
+    throw error instanceof BridgeError ? new Error(`${error.code}: ${error.message}`) : error;
+  });
+  await Promise.race([admitted.promise, metered]);
+  try {
+    yield* run(session, request);
+  } finally {
+    ended.resolve();
+  }
+};
+
+const run: Run = async function* (session, request) {
   const { appId, name: sessionId } = session;
-  const { text, images, systemPrompt, hasUploads, ...run } = request;
+  const { text, images, systemPrompt, hasUploads, ...rest } = request;
   const engine = await Promise.race([
     whenKivoAgentEngineReady(),
-    sleep(engineWaitMs, undefined, { signal: run.signal, ref: false }),
+    sleep(engineWaitMs, undefined, { signal: rest.signal, ref: false }),
   ]);
   if (!engine) throw new Error('NO_MODEL: connect a model in the settings first');
 
@@ -25,7 +56,7 @@ export const runSession: AgentHostOptions['run'] = async function* (session, req
   const textBlocks = message.trim() ? [{ type: 'text' as const, text: message }] : [];
   const context = await resolveInstalledAppAgentContext(appId, appDir);
   const events = engine.run({
-    ...run,
+    ...rest,
     message: images.length > 0 ? [...textBlocks, ...images] : message,
     appId,
     sessionId,

@@ -190,7 +190,8 @@ test("an app cannot speak as another, read another's session or reach the termin
   const plain = await openApp(desktop, 'app.local.plain');
   expect((await request(plain, 'session.open', {})).message).toContain('kivoagent_invoke');
 
-  writeApp(desktop, 'app.local.spy', files, { capabilities: ['kivoagent_invoke'] });
+  const manifest = { capabilities: ['kivoagent_invoke'], performance: { perRunTokens: 1000 } };
+  writeApp(desktop, 'app.local.spy', files, manifest);
   const spy = await openApp(desktop, 'app.local.spy');
   for (const appId of [notesId, 'main-chat']) {
     expect((await request(spy, 'session.open', { appId })).message).toMatch(/^FORBIDDEN/);
@@ -207,4 +208,10 @@ test("an app cannot speak as another, read another's session or reach the termin
   await expect.poll(() => model.requests.length).toBe(before + 2);
   expect(offeredTools()).toEqual([]);
   expect(JSON.stringify(lastRequest().messages.at(-1))).toContain('There is no tool terminal');
+
+  await request(spy, 'session.send', { sessionId, message: 'x'.repeat(5000) });
+  await expect
+    .poll(async () => JSON.stringify(await request(spy, 'session.snapshot', { sessionId })))
+    .toContain('BUDGET_EXCEEDED');
+  expect(model.requests.length).toBe(before + 2);
 });
