@@ -1,6 +1,6 @@
 // Apps ask the agent to work for them later; the results come back as pushes.
 import { existsSync } from 'node:fs';
-import type { DueJob, JobReply } from '@kivostrell/kivoagent';
+import type { DueJob, JobReply, RunEndedEvent } from '@kivostrell/kivoagent';
 import type { ActionReply } from '../../contracts/app-bridge/actions.ts';
 import { BridgeError } from '../../contracts/app-bridge/errors.ts';
 import { MAX_SIDE_EFFECT_TAG_LENGTH } from '../../contracts/ipc/runtime.ts';
@@ -19,6 +19,7 @@ import { findDialogWindow } from '../app-views/dialog-window.ts';
 import { findFramedPage } from '../app-views/framed-pages.ts';
 import { getKivoAgentEngine } from '../engine-bridge/engine-bridge.ts';
 import { getPushStore } from '../engine-bridge/engine-module.ts';
+import { recordRunEndedToLedger } from '../engine-bridge/runs/run-ledger.ts';
 import type { Caller } from '../ipc/registry.ts';
 import { replayPendingPushes } from '../runtime/agent-push-runtime.ts';
 import { callModelForApp } from '../runtime/app-inference.ts';
@@ -116,7 +117,10 @@ export async function preauthorizeTool(
 }
 
 /** Runs a due job, unless its app has lost the right to it. A throw becomes the job's result. */
-export async function guardJob(job: DueJob, run: () => Promise<string>): Promise<string> {
+export async function guardJob(
+  job: DueJob,
+  run: (onEnded: (event: RunEndedEvent) => void) => Promise<string>,
+): Promise<string> {
   const { appId, prompt, context } = job;
   if (!existsSync(getAppContainerDir(appId))) {
     await removeAppSchedules(appId);
@@ -126,9 +130,22 @@ export async function guardJob(job: DueJob, run: () => Promise<string>): Promise
     throw new Error('PERMISSION_DENIED');
   }
   const request = { appId, prompt, appData: context, maxTokens: agentRunTokens };
-  return callModelForApp(request, run).catch((error) => {
+  const outcome = await callModelForApp(request, async () => {
+    let hasUsedModel = false;
+    const onEnded = (event: RunEndedEvent) => {
+      recordRunEndedToLedger(event, { appId });
+      hasUsedModel = event.stats.outputTokens > 0;
+    };
+    // A run that fails each time must meet the budget too, but not one that found no network.
+    return run(onEnded).then(
+      (text) => ({ text }),
+      (error) => (hasUsedModel ? { error } : Promise.reject(error)),
+    );
+  }).catch((error) => {
     throw error instanceof BridgeError ? new Error(`${error.code}: ${error.message}`) : error;
   });
+  if ('error' in outcome) throw outcome.error;
+  return outcome.text;
 }
 
 /** The pushes of a closed app wait until the user opens it. */

@@ -80,7 +80,8 @@ class Engine implements KivoAgentEngine {
     this.#installedApps = new InstalledAppTools(this.#host);
     this.#scheduler = new Scheduler({
       path: join(memoryDir, 'jobs.db'),
-      runJob: (job) => this.#host.guardJob?.(job, () => this.#runJob(job)) ?? this.#runJob(job),
+      runJob: (job) =>
+        this.#host.guardJob?.(job, (onEnded) => this.#runJob(job, onEnded)) ?? this.#runJob(job),
       pushStore: options.pushStore,
       onPushWaiting: options.onPushWaiting,
     });
@@ -389,7 +390,10 @@ class Engine implements KivoAgentEngine {
   removeAppJobs = async (appId: string) => this.#scheduler.removeAll(appId);
 
   /** The prompt comes from the app, so it runs with the restricted tools of `app-chat`. */
-  async #runJob({ appId, prompt, context, preauth }: DueJob) {
+  async #runJob(
+    { appId, prompt, context, preauth }: DueJob,
+    onEnded?: (event: RunEndedEvent) => void,
+  ): Promise<string> {
     const request: RunRequest = {
       message: prompt,
       appId,
@@ -408,7 +412,9 @@ class Engine implements KivoAgentEngine {
     let failure = '';
     for await (const event of this.run(request)) {
       if (event.type === 'error') failure = event.error;
-      if (event.type === 'run_ended' && event.reason === 'completed') return event.finalText;
+      if (event.type !== 'run_ended') continue;
+      onEnded?.(event);
+      if (event.reason === 'completed') return event.finalText;
     }
     throw new Error(failure || 'The run was stopped.');
   }

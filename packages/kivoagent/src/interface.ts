@@ -1,6 +1,6 @@
 // The interface between the engine and its host.
 import type { BrowserProvider } from './browser-provider.ts';
-import type { KivoAgentEvent, PermissionGrant } from './events.ts';
+import type { KivoAgentEvent, PermissionGrant, RunEndedEvent } from './events.ts';
 
 // ---------------------------------------------------------------- messages
 
@@ -512,7 +512,10 @@ export interface EngineOptions extends ModelRoute {
   /** Whether a tool's declaration is unchanged since the user approved it for a schedule. */
   isPreauthorized?: (appId: string, fingerprint: ToolFingerprint) => Awaitable<boolean>;
   /** Wraps each scheduled run. If it throws instead of calling `run`, the error is the result. */
-  guardJob?: (job: DueJob, run: () => Promise<string>) => Promise<string>;
+  guardJob?: (
+    job: DueJob,
+    run: (onEnded?: (event: RunEndedEvent) => void) => Promise<string>,
+  ) => Promise<string>;
 
   limits?: Partial<EngineLimits>;
 }

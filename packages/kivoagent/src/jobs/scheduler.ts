@@ -49,8 +49,9 @@ export class Scheduler {
       const isOverdue = job.next_run_at !== null && Date.parse(job.next_run_at) <= Date.now();
       this.#arm(job);
       // The timer ignores fractions of a second, so it may still fire for a one-time job.
-      const willFire = patternOf(job) instanceof Date && this.#timers.get(job.id)?.nextRun();
-      if (isOverdue && !willFire) setTimeout(() => this.#fire(job));
+      const timer = this.#timers.get(job.id);
+      const willFire = patternOf(job) instanceof Date && timer?.nextRun();
+      if (isOverdue && !willFire) setTimeout(() => (timer ? timer.trigger() : this.#fire(job)));
     }
   }
 
@@ -121,7 +122,9 @@ export class Scheduler {
   }
 
   #arm(job: Job) {
-    const start = () => new Cron(patternOf(job), { unref: true }, () => this.#fire(job));
+    // A run that outlasts its period skips the next ones, or a stuck job would pile up paid runs.
+    const options = { unref: true, protect: true };
+    const start = () => new Cron(patternOf(job), options, () => this.#fire(job));
     this.#timers.set(job.id, nextRun(job) ? start() : undefined);
   }
 
