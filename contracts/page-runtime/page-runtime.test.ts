@@ -56,6 +56,20 @@ test('a save that fails rejects, unless the page may not use the storage at all'
   }
 });
 
+test('a change loads the stored state again if that failed at first, and replaces nothing of it', async () => {
+  const kept: { value: unknown } = { value: { notes: ['old'], count: 3 } };
+  let isReachable = false;
+  const get = async () =>
+    isReachable ? { ok: true, ...kept } : { __error: 'TIMEOUT', message: '' };
+  const set = async (_: string, value: unknown) => void Object.assign(kept, { value });
+  const page = openPage({ kivostrell: { storage: { get, set } } });
+  await expect(page('initState({ notes: [], count: 0 })')).rejects.toThrow();
+  await expect(page('mutateState({ count: 1 })')).rejects.toThrow();
+  isReachable = true;
+  await page('mutateState({ count: 4 })');
+  expect(kept.value).toEqual({ notes: ['old'], count: 4 });
+});
+
 test("a page's top-level state declaration is merged with the runtime's, and nothing else changes", async () => {
   const page = `<p>let state = 1</p><script>"let state = 1"; const state = { a: \`\${"}"}\` };
     let __qvX, other; function f() { let state = 2; return state } const stateful = 3</script>

@@ -35,6 +35,7 @@ function installStateRuntime(merge: typeof mergeStates): void {
   /** Changes that the page made before the saved state was loaded. */
   let changedEarly: State = {};
   let ready: Promise<unknown> | undefined;
+  let start: () => Promise<State>;
   let known: Snapshot | undefined;
   let initial: State | null = null;
   let saved: Promise<unknown> = Promise.resolve();
@@ -103,14 +104,15 @@ function installStateRuntime(merge: typeof mergeStates): void {
     state = own;
     changedEarly = {};
     initial = copy(defaults);
-    const loaded = load().then((found) => {
-      const start = { ...initial, ...found.value };
-      remember({ ...found, value: start });
-      Object.assign(own, known ? merge(initial, own, start) : { ...found.value, ...changedEarly });
+    start = async () => {
+      const found = await load();
+      const first = { ...initial, ...found.value };
+      remember({ ...found, value: first });
+      Object.assign(own, known ? merge(initial, own, first) : { ...found.value, ...changedEarly });
       if (found.value) show();
       return own;
-    });
-    // If loading fails, so does saving: it would replace the stored state with the defaults.
+    };
+    const loaded = start();
     ready = loaded;
     return loaded;
   };
@@ -121,6 +123,8 @@ function installStateRuntime(merge: typeof mergeStates): void {
     Object.assign(state, patch);
     Object.assign(changedEarly, patch);
     show();
+    // Saving before the stored state is loaded would replace it with the defaults.
+    ready = ready?.catch(start);
     await ready;
     // Serialize the saves, so that the latest state wins.
     saved = saved.catch(() => {}).then(save);

@@ -25,20 +25,31 @@ function openDesktopPage(): unknown {
   return globals.kivostrell;
 }
 
-/** Without a `WebSocket`, the connection never opens. */
-function openVisitorPage(WebSocket: unknown = class {}) {
+const pageDocument = {
+  documentElement: { classList: { toggle: nothing }, append: nothing },
+  querySelector: () => ({}),
+  createElement: () => ({ setAttribute: nothing, remove: nothing, style: {} }),
+};
+
+/** Without a `WebSocket`, the connection never opens. Time runs 100 times as fast. */
+function openVisitorPage(
+  WebSocket: unknown = class {
+    close() {}
+  },
+  globals: object = {},
+  config: object = {},
+) {
   const page: Record<string, unknown> = {
-    __KIVOSTRELL_SHARE_RPC: { wsUrl: 'ws://relay/code/__rpc', shareToken: 'token' },
+    __KIVOSTRELL_SHARE_RPC: { wsUrl: 'ws://relay/code/__rpc', shareToken: 'token', ...config },
     WebSocket,
     matchMedia: () => ({ matches: true, addEventListener: nothing }),
-    document: {
-      documentElement: { classList: { toggle: nothing } },
-      querySelector: () => ({}),
-    },
+    document: pageDocument,
     navigator: { language: 'en' },
     location: { search: '' },
     addEventListener: nothing,
-    ...{ crypto, btoa, setTimeout, clearTimeout },
+    setTimeout: (run: () => void, ms: number) => setTimeout(run, ms / 100),
+    ...{ crypto, btoa, clearTimeout },
+    ...globals,
   };
   page.window = page;
   const script = /<script>(.*)<\/script>/s.exec(renderRpcClientScript())?.[1] ?? '';
@@ -73,18 +84,27 @@ test('what a visitor changes as the connection breaks is saved once it is back, 
     get: (_: string, key: string) => structuredClone(stored.get(key) ?? null),
     set: (_: string, key: string, value: unknown) => stored.set(key, value),
   } as unknown as VisitorStorage;
-  /** What becomes of the calls: all are answered, or the connection breaks before or after one. */
-  let fate: 'answered' | 'unheard' | 'unanswered' = 'answered';
+  /**
+   * What becomes of the calls: all are answered, or the connection breaks before or after one, or
+   * goes silent without breaking.
+   */
+  let fate: 'answered' | 'unheard' | 'unanswered' | 'silent' = 'answered';
   const tooLarge = 'too large';
   class Socket {
     onopen = nothing;
     onclose: (event: object) => void = nothing;
     onmessage: (event: object) => void = nothing;
     close = nothing;
+    isSilent = false;
     constructor() {
       setImmediate(() => this.onopen());
     }
     send(envelope: string) {
+      this.isSilent ||= fate === 'silent';
+      if (this.isSilent) {
+        fate = 'answered';
+        return;
+      }
       const { id, method, args } = JSON.parse(envelope);
       const reply: Record<string, unknown> = { id, error: null };
       const now = envelope.includes(tooLarge) ? 'unheard' : fate;
@@ -104,7 +124,7 @@ test('what a visitor changes as the connection breaks is saved once it is back, 
   const run = openVisitorPage(Socket);
   run(generateRuntimeScriptBlock().replace(/^<script>|<\/script>$/g, ''));
   await run('initState({ votes: 0 })');
-  for (const [index, next] of (['unheard', 'unanswered'] as const).entries()) {
+  for (const [index, next] of (['unheard', 'unanswered', 'silent'] as const).entries()) {
     fate = next;
     await run('mutateState(({ votes }) => ({ votes: votes + 1 }))');
     expect(stored.get('__appState'), next).toEqual({ votes: 5 + index });
@@ -114,4 +134,45 @@ test('what a visitor changes as the connection breaks is saved once it is back, 
   expect(await run('kivostrell.storage.get("draft")')).toEqual({ ok: true, value: 'x' });
   const refused = await run(`kivostrell.storage.set("draft", "${tooLarge}")`);
   expect(refused).toMatchObject({ __error: 'DISCONNECTED' });
+});
+
+test('a page in a background tab asks for the PIN once it is shown, and what it saves as the visitor leaves arrives', async () => {
+  const events = new EventTarget();
+  const sent: string[] = [];
+  const prompts: string[] = [];
+  class Socket {
+    onopen = nothing;
+    onmessage: (event: object) => void = nothing;
+    isOpen = true;
+    constructor() {
+      setImmediate(() => this.onopen());
+    }
+    close() {
+      this.isOpen = false;
+    }
+    send(envelope: string) {
+      const { id, method } = JSON.parse(envelope);
+      if (this.isOpen) sent.push(method);
+      setImmediate(() => this.onmessage({ data: JSON.stringify({ id, result: { ok: true } }) }));
+    }
+  }
+  const document = { ...pageDocument, visibilityState: 'hidden' };
+  const globals = {
+    document,
+    addEventListener: events.addEventListener.bind(events),
+    prompt: (text: string) => prompts.push(text) && '4821',
+  };
+  const run = openVisitorPage(Socket, globals, { pinRequired: true });
+  const read = run('kivostrell.storage.get("draft")');
+  expect(prompts).toEqual([]);
+  document.visibilityState = 'visible';
+  events.dispatchEvent(new Event('visibilitychange'));
+  expect(await read).toMatchObject({ ok: true });
+  expect(prompts).toEqual(['Enter visitor PIN:']);
+
+  events.addEventListener('visibilitychange', () => run('kivostrell.storage.set("draft", "x")'));
+  events.dispatchEvent(new Event('pagehide'));
+  document.visibilityState = 'hidden';
+  events.dispatchEvent(new Event('visibilitychange'));
+  expect(sent).toEqual(['auth.pin', 'storage.get', 'storage.set']);
 });

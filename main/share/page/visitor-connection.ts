@@ -20,6 +20,11 @@ export function connectToHost(
     reject(error: Error): void;
   }
   const REQUEST_TIMEOUT_MS = 30_000;
+  /** For calls that wait for a connection. The loss of one is shown to the visitor. */
+  const QUEUE_TIMEOUT_MS = 600_000;
+  /** A phone that changes its network is not told that the old connection leads nowhere. */
+  const SILENCE_LIMIT_MS = 10_000;
+  const CONNECT_TIMEOUT_MS = 20_000;
   const FIRST_RETRY_MS = 500;
   const LAST_RETRY_MS = 8000;
   const PIN_CALL_ID = 'pin';
@@ -43,6 +48,8 @@ export function connectToHost(
   const protocols = listSubprotocols();
   let socket: WebSocket | undefined;
   let isReady = false;
+  let readyTimer: ReturnType<typeof setTimeout> | undefined;
+  let messageCount = 0;
   let lastId = 0;
   let pin: string | null = null;
   let retryMs = FIRST_RETRY_MS;
@@ -75,38 +82,62 @@ export function connectToHost(
   function connect(): void {
     if (socket || finalError) return;
     clearTimeout(retryTimer);
+    if (isPromptBlocked()) {
+      addEventListener('visibilitychange', connect, { once: true });
+      return;
+    }
     const own = new WebSocket(config.wsUrl, protocols);
     socket = own;
+    expectReady();
     own.onopen = () => {
       onOpen(config, constants);
       if (config.pinRequired) sendPin();
       else becomeReady();
     };
-    own.onmessage = ({ data }) => receive(JSON.parse(data));
+    own.onmessage = ({ data }) => {
+      messageCount++;
+      receive(JSON.parse(data));
+    };
     own.onclose = ({ code }) => {
       if (socket !== own) return;
       // Two pages with one visitor id would replace each other forever; the next call reconnects.
-      const isReplaced = code === constants.closeReplaced;
-      disconnect({ repeatsCalls: !isReplaced });
-      if (isReplaced) return;
-      if (retryMs > FIRST_RETRY_MS) showLoss();
-      retryTimer = setTimeout(connect, retryMs);
-      retryMs = Math.min(retryMs * 2, LAST_RETRY_MS);
+      if (code === constants.closeReplaced) disconnect({ repeatsCalls: false });
+      else reconnect();
     };
+  }
+
+  function reconnect(): void {
+    disconnect();
+    if (retryMs > FIRST_RETRY_MS) showLoss();
+    retryTimer = setTimeout(connect, retryMs);
+    retryMs = Math.min(retryMs * 2, LAST_RETRY_MS);
+  }
+
+  function expectReady(): void {
+    clearTimeout(readyTimer);
+    readyTimer = setTimeout(() => {
+      showLoss();
+      reconnect();
+    }, CONNECT_TIMEOUT_MS);
+  }
+
+  /** Browsers cancel the prompt of a page in a background tab at once. */
+  function isPromptBlocked(): boolean {
+    return config.pinRequired && pin === null && document.visibilityState === 'hidden';
   }
 
   /** A call that was sent may have been carried out, or be the reason for the loss. */
   function disconnect({ reason = '', repeatsCalls = true } = {}): void {
     clearTimeout(retryTimer);
+    clearTimeout(readyTimer);
     socket?.close(1000, reason);
     socket = undefined;
     isReady = false;
     const error = finalError ?? failure('DISCONNECTED', 'The connection to the host was lost');
     for (const [id, call] of calls) {
-      const isLost = call.isSent && !(repeatsCalls && call.isRepeatable);
+      const isLost = !repeatsCalls || (call.isSent && !call.isRepeatable);
       if (isLost || finalError) take(id)?.reject(error);
-      if (call.isSent) call.isRepeatable = false;
-      call.isSent = false;
+      else if (call.isSent) queue(id, { ...call, isRepeatable: false });
     }
   }
 
@@ -123,21 +154,48 @@ export function connectToHost(
 
   function becomeReady(): void {
     isReady = true;
+    clearTimeout(readyTimer);
     lossNotice?.remove();
     lossNotice = undefined;
     retryMs = FIRST_RETRY_MS;
-    for (const call of calls.values()) send(call);
+    for (const [id, call] of calls) send(id, call);
   }
 
-  function send(call: Call): void {
+  function queue(id: string, call: Call): void {
+    clearTimeout(call.timer);
+    calls.set(id, call);
+    call.isSent = false;
+    call.timer = setTimeout(() => expire(id), QUEUE_TIMEOUT_MS);
+  }
+
+  function send(id: string, call: Call): void {
+    const countBefore = messageCount;
+    const isSilent = () => messageCount === countBefore;
+    clearTimeout(call.timer);
     call.isSent = true;
     socket?.send(call.envelope);
+    call.timer = setTimeout(() => {
+      if (call.isRepeatable && isSilent()) return reconnect();
+      call.timer = setTimeout(() => {
+        expire(id);
+        if (isSilent()) reconnect();
+      }, REQUEST_TIMEOUT_MS - SILENCE_LIMIT_MS);
+    }, SILENCE_LIMIT_MS);
+  }
+
+  function expire(id: string): void {
+    take(id)?.reject(failure('TIMEOUT', 'The host did not answer in time'));
   }
 
   function sendPin(): void {
+    if (isPromptBlocked()) {
+      disconnect();
+      connect();
+      return;
+    }
     pin ??= prompt(texts.prompt);
-    // The time that the visitor spent typing does not count against the waiting calls.
-    for (const [id, call] of calls) startTimeout(id, call);
+    // The time that the visitor spent typing does not count.
+    expectReady();
     if (pin === null) giveUp('PIN_REQUIRED', texts.cancel);
     else socket?.send(envelopeOf(PIN_CALL_ID, 'auth.pin', { pin }));
   }
@@ -164,12 +222,6 @@ export function connectToHost(
     }
   }
 
-  function startTimeout(id: string, call: Call): void {
-    clearTimeout(call.timer);
-    const expire = () => take(id)?.reject(failure('TIMEOUT', 'The host did not answer in time'));
-    call.timer = setTimeout(expire, REQUEST_TIMEOUT_MS);
-  }
-
   function take(id: string): Call | undefined {
     const call = calls.get(id);
     calls.delete(id);
@@ -177,7 +229,13 @@ export function connectToHost(
     return call;
   }
 
-  addEventListener('pagehide', () => disconnect({ reason: 'pagehide' }));
+  // Apps save in listeners for either of these events. This one is added last, and so runs last.
+  const leave = () => disconnect({ reason: 'pagehide' });
+  const leaveLast = () => {
+    const lastEvent = document.visibilityState === 'hidden' ? 'pagehide' : 'visibilitychange';
+    addEventListener(lastEvent, leave, { once: true });
+  };
+  addEventListener('pagehide', leaveLast, { capture: true });
   addEventListener('pageshow', ({ persisted }) => persisted && connect());
   connect();
 
@@ -188,9 +246,8 @@ export function connectToHost(
       const envelope = envelopeOf(id, method, args);
       const isRepeatable = method !== 'mutateState' || args.revision !== undefined;
       const call = { envelope, isRepeatable, isSent: false, resolve, reject };
-      calls.set(id, call);
-      startTimeout(id, call);
-      if (isReady) send(call);
+      queue(id, call);
+      if (isReady) send(id, call);
       else connect();
     });
 }
