@@ -125,6 +125,24 @@ test('a message that is still being read when the socket drops is answered after
   await untilShown('re: slow');
 });
 
+test('a question about a file waits for the file, and holds up no other chat', async () => {
+  await supervisor.start(FEISHU_BOT);
+  const download = Promise.withResolvers<object>();
+  feishu.stub(/resources/, download.promise);
+  const content = JSON.stringify({ image_key: 'img_1' });
+  feishu.deliver({ fields: { message_type: 'image', content } });
+  feishu.deliver({ text: 'What is it?' });
+  await deliver({ text: 'elsewhere', chatId: 'oc_team' });
+  await expect.poll(() => runs.length).toBe(1);
+  download.resolve({});
+  await expect.poll(() => runs.length).toBe(3);
+  expect(runs.map(({ message }) => message)).toEqual([
+    'elsewhere',
+    expect.stringContaining('img_1'),
+    'What is it?',
+  ]);
+});
+
 test('refused credentials end in an error, an outage does not, and a start replaces the retry', async () => {
   await supervisor.start({ ...FEISHU_BOT, appId: 'nonsense' });
   await expect

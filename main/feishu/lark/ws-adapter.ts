@@ -1,5 +1,6 @@
 // The SDK's event client behind the `FeishuWSClient` interface.
 import { EventEmitter } from 'node:events';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { extractLarkApiCode, LARK_ERROR } from '@kivostrell/feishu-bridge';
 import { findProxyAgent } from '@kivostrell/kivoagent/model/proxy';
 import type { WSClient } from '@larksuiteoapi/node-sdk';
@@ -14,7 +15,12 @@ import { listChatMembers } from './chats.ts';
 import { type LarkRestClient, makeLarkClient, TENANT_TOKEN_REFUSED } from './client.ts';
 import { extractInboundText, type RawMessage } from './inbound-text.ts';
 import { larkSdk, SDK_SOURCE, silentLogger } from './sdk.ts';
-import { CredentialsRefusedError, type FeishuWSClient, type FeishuWSEvents } from './ws-client.ts';
+import {
+  CredentialsRefusedError,
+  type FeishuInboundMessage,
+  type FeishuWSClient,
+  type FeishuWSEvents,
+} from './ws-client.ts';
 
 interface MessageEvent {
   sender?: { sender_id?: { open_id?: string } };
@@ -31,6 +37,8 @@ const CONNECT_TIMEOUT_MS = 45_000;
 const HANDSHAKE_TIMEOUT_MS = 15_000;
 const PING_TIMEOUT_SEC = 30;
 const STATUS_POLL_MS = 500;
+/** A slower download no longer holds up the sender's next message. */
+const MAX_HOLD_MS = 10_000;
 /** The SDK ignores a start with any other id, and reports nothing. */
 const APP_ID = /^cli_[0-9a-f]{16}$/i;
 /** The platform is busy, or the app has too many connections. */
@@ -53,6 +61,8 @@ class LarkWSAdapter implements FeishuWSClient {
   readonly #events = new EventEmitter().on('error', () => {});
   /** An empty name marks a failed lookup, or a sender whom it did not name. */
   readonly #memberNames = new Map<string, string>();
+  /** By chat and sender: settles when the last message has been emitted, or has failed. */
+  readonly #lastMessages = new Map<string, Promise<unknown>>();
   #hasWarnedOfScope = false;
   #socket: WSClient | undefined;
   #statusTimer: NodeJS.Timeout | undefined;
@@ -135,7 +145,7 @@ class LarkWSAdapter implements FeishuWSClient {
       logger: silentLogger,
     }).register({
       'im.message.receive_v1': (event) => {
-        this.#receive(event).catch((error) => this.#events.emit('error', error));
+        this.#receive(event);
       },
       'card.action.trigger': (event: unknown) => {
         Promise.try(() => cardActionHandler?.(event)).catch((error) =>
@@ -145,8 +155,24 @@ class LarkWSAdapter implements FeishuWSClient {
     });
   }
 
-  async #receive({ message, sender }: MessageEvent): Promise<void> {
-    if (!message) return;
+  /** People send a file and then a question about it, which must not arrive first. */
+  #receive(event: MessageEvent): void {
+    const key = `${event.message?.chat_id} ${event.sender?.sender_id?.open_id}`;
+    const previous = this.#lastMessages.get(key);
+    const delivery = this.#read(event)
+      .then(async (inbound) => {
+        if (previous) await Promise.race([previous, sleep(MAX_HOLD_MS, undefined, { ref: false })]);
+        if (inbound) this.#events.emit('message', inbound);
+      })
+      .catch((error) => this.#events.emit('error', error))
+      .finally(() => {
+        if (this.#lastMessages.get(key) === delivery) this.#lastMessages.delete(key);
+      });
+    this.#lastMessages.set(key, delivery);
+  }
+
+  async #read({ message, sender }: MessageEvent): Promise<FeishuInboundMessage | undefined> {
+    if (!message) return undefined;
     const { chat_id: chatId, chat_type: chatType, thread_id: threadId, root_id: rootId } = message;
     const senderOpenId = sender?.sender_id?.open_id;
     const [senderName, userText] = await Promise.all([
@@ -156,7 +182,7 @@ class LarkWSAdapter implements FeishuWSClient {
     const mentions = (message.mentions ?? []).flatMap(({ id, name }) =>
       id?.open_id ? [{ openId: id.open_id, name }] : [],
     );
-    this.#events.emit('message', {
+    return {
       feishuMessageId: message.message_id,
       userText,
       ctx: {
@@ -169,7 +195,7 @@ class LarkWSAdapter implements FeishuWSClient {
         ...(senderOpenId && { senderOpenId }),
         ...(senderName && { senderName }),
       },
-    } satisfies FeishuWSEvents['message'][0]);
+    };
   }
 
   async #resolveSenderName(chatId: string, openId: string): Promise<string | undefined> {
