@@ -68,12 +68,13 @@ export async function updateApp(request: BridgeRequest): Promise<UpdateResponse>
   );
   auditGrants(appId, installMode);
   const rev = await advanceCliRev(appId);
+  let isLoaded = false;
   if (!keepsMainShown(appId, { installMode, runId: optionalText(request.input.runId) })) {
     // The shell reloads only the app that it shows, but the caller's next probe needs the new page.
     setActiveAppMode(appId, installMode);
-    await refreshInstalledAppWebContentsFromDisk(appId).catch(() => {});
+    isLoaded = (await refreshInstalledAppWebContentsFromDisk(appId).catch(() => 0)) > 0;
   }
-  announce(request, appId, 'update', installMode);
+  announce(request, appId, 'update', installMode, isLoaded);
   const updated = { ok: true, appId, rev, installMode, branchReforked: isMain } as const;
   return isMain ? { ...updated, activeMode: 'main' } : updated;
 }
@@ -180,7 +181,8 @@ function announce(
   appId: string,
   op: 'create' | 'update',
   installMode: AppMode,
+  isLoaded = false,
 ): void {
   const runId = optionalText(input.runId);
-  handleCliInstall(appId, op, { focus: input.focus !== false, runId, installMode });
+  handleCliInstall(appId, op, { focus: input.focus !== false, runId, installMode, isLoaded });
 }
