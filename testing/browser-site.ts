@@ -6,6 +6,7 @@
 //   /slow?ms= answers late, /endless never finishes loading, /broken drops the connection
 //   /status/N answers with that status; /headers echoes the request's headers
 //   /download/NAME is a file with the text "contents of NAME"; ?ms= delays its end, ?broken cuts it
+//   /get/NAME redirects to a page that starts this download by itself
 //   /many?count= has that many buttons
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
@@ -74,6 +75,8 @@ const pages: Record<string, (query: URLSearchParams, user?: string) => string> =
     <label>Account <input id="account" autofocus></label>
     <button onclick="opener.postMessage({ user: account.value, password: 'secret' }, '*'); window.close()">
       Allow</button>`,
+  '/starting': (query) => `<title>Starting</title><h1>Your download starts</h1>
+    <script>location = '/download/${query.get('name')}'</script>`,
   '/account': (_query, user) =>
     `<title>Account</title><h1>${user ? `Signed in as ${user}` : 'Signed out'}</h1>`,
   '/many': (query) => {
@@ -149,6 +152,8 @@ async function answer(
       const isBroken = searchParams.has('broken');
       return afterDelay(() => (isBroken ? response.destroy() : response.end(text.slice(8))));
     }
+    case 'get':
+      return response.writeHead(302, { location: `/starting?name=${name}` }).end();
     case 'submit':
       submissions.push(await readForm(request));
       return send('<title>Thanks</title><h1>Thanks</h1>');

@@ -11,7 +11,7 @@ const CHECK_INTERVAL_MS = 10;
 interface LoadProgress {
   hasStarted: boolean;
   hasCommitted: boolean;
-  /** To a new document, or within the old one. */
+  /** Also within the document. Stays set if the new document starts a load that brings no page. */
   hasNavigated: boolean;
   isDomReady: boolean;
   /** For example `-102 ERR_CONNECTION_REFUSED https://…`. */
@@ -20,8 +20,8 @@ interface LoadProgress {
 
 /** Runs `work` with a record of the top frame's latest load. */
 export async function followLoad<T>(page: Page, work: (load: LoadProgress) => Promise<T>) {
-  const fresh = { hasCommitted: false, hasNavigated: false, isDomReady: false, failure: undefined };
-  const load: LoadProgress = { hasStarted: false, ...fresh };
+  const fresh = { hasCommitted: false, isDomReady: false, failure: undefined };
+  const load: LoadProgress = { hasStarted: false, hasNavigated: false, ...fresh };
   const listeners = [
     page.on('load-started', () => Object.assign(load, fresh, { hasStarted: true })),
     page.on('navigated', ({ isSamePage }) => {

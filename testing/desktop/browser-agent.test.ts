@@ -134,6 +134,7 @@ test('the agent signs in, fills a form and uploads the file that the user picks'
 });
 
 test('downloads never overwrite, and risky ones and PDFs go where the user says', async () => {
+  expect(await open('/get/auto.txt')).toMatchObject({ title: 'Starting' });
   await open('/');
   const refOf = await snapshot();
   const ref = refOf('link', 'Download report');
@@ -151,7 +152,8 @@ test('downloads never overwrite, and risky ones and PDFs go where the user says'
   await desktop.answer('save-dialog', join(downloads, 'account.html'));
   expect(await fromUrl(`${site.url}/account`)).toBe('completed');
   expect(readFileSync(join(downloads, 'account.html'), 'utf8')).toContain('Signed in as ada');
-  const files = ['account.html', 'notes.txt', 'page.txt', 'report (1).txt', 'report.txt'];
+  const names = ['account.html', 'auto.txt', 'notes.txt', 'page.txt'];
+  const files = [...names, 'report (1).txt', 'report.txt'];
   expect(readdirSync(downloads).sort()).toEqual(files);
   expect(readFileSync(join(downloads, 'report (1).txt'), 'utf8')).toBe('contents of report.txt');
 

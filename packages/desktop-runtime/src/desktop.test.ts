@@ -54,7 +54,9 @@ beforeAll(async () => {
     if (pathname === '/frames.html') {
       return page('<iframe src="/known.html"></iframe><iframe src="/other.html"></iframe>');
     }
-    return page(`<p>${request.url}</p><input value="some words">`);
+    if (pathname === '/nothing') return new Response(null, { status: 204 });
+    const leaves = pathname === '/leaving' ? "<script>location = '/nothing'</script>" : '';
+    return page(`<p>${request.url}</p><input value="some words">${leaves}`);
   });
   window = desktop.createWindow({
     hasTitleStrip: true,
@@ -177,6 +179,8 @@ test('a page tells where it is, whether it got there, and finds the way back', a
     [place, 'loaded', place],
     ['about:blank', 'loaded', 'about:blank'],
     ['http://127.0.0.1:9/', 'LOAD_FAILED: ERR_UNSAFE_PORT at http://127.0.0.1:9/', 'about:blank'],
+    // The document's own navigation brings no other one, and keeps its load event from firing.
+    ['kivostrell://shell/leaving', 'loaded', 'kivostrell://shell/leaving'],
     [first, 'loaded', first],
   ];
   for (const [address, outcome, url] of visits) {

@@ -26,6 +26,8 @@ export class PageLoads {
   /** Until this navigation commits, load events belong to the previous document. */
   #awaitedLoader: string | undefined;
   #document = { loaderId: '', hasLoaded: false };
+  /** The document that the pending load is to replace. */
+  #previousLoader = '';
   #hasFailed = false;
   /** Why the element last aborted a top load. The error page that follows does not say. */
   #abortReason = 'ERR_FAILED';
@@ -42,6 +44,7 @@ export class PageLoads {
   expect(): Promise<void> {
     this.end('ERR_ABORTED');
     this.#load = Promise.withResolvers<void>();
+    this.#previousLoader = this.#document.loaderId;
     this.#hasFailed = false;
     this.isLoading = true;
     return this.#load.promise;
@@ -140,18 +143,22 @@ export class PageLoads {
     protocol.on('Page.domContentEventFired', () => {
       if (!this.#hasFailed) this.#page.emit('dom-ready', undefined);
     });
-    protocol.on('Page.loadEventFired', () => {
+    const endLoad = () => {
       // Ignore the initial `about:blank` of a new view.
       const isEmptyStart =
         this.#load && this.url === 'about:blank' && this.#requests.expectedAddress !== this.url;
       this.#document.hasLoaded = true;
       if (this.#hasFailed || isEmptyStart || this.#awaitedLoader) return;
       this.#emitLoaded();
-    });
+    };
+    protocol.on('Page.loadEventFired', endLoad);
     // Also fires when a navigation was blocked.
     protocol.on('Page.frameStoppedLoading', (event) => {
       if (!isTop(event)) return;
+      const { loaderId, hasLoaded } = this.#document;
       if (!this.#load) this.isLoading = false;
+      // A document that starts a download while it loads, or is kept from leaving, has no load event.
+      else if (loaderId !== this.#previousLoader && !hasLoaded) endLoad();
       // The history includes the new entry only from now on.
       this.#readHistory(protocol).then(
         () => this.#page.emit('load-stopped', undefined),
