@@ -66,8 +66,8 @@ test('a change loads the stored state again if that failed at first, and replace
   await expect(page('initState({ notes: [], count: 0 })')).rejects.toThrow();
   await expect(page('mutateState({ count: 1 })')).rejects.toThrow();
   isReachable = true;
-  await page('mutateState({ count: 4 })');
-  expect(kept.value).toEqual({ notes: ['old'], count: 4 });
+  await page('mutateState(({ notes }) => ({ notes: [...notes, "new"], count: 4 }))');
+  expect(kept.value).toEqual({ notes: ['new', 'old'], count: 4 });
 });
 
 test("a page's top-level state declaration is merged with the runtime's, and nothing else changes", async () => {

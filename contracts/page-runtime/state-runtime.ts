@@ -35,7 +35,7 @@ function installStateRuntime(merge: typeof mergeStates): void {
   /** Changes that the page made before the saved state was loaded. */
   let changedEarly: State = {};
   let ready: Promise<unknown> | undefined;
-  let start: () => Promise<State>;
+  let start: (failure?: unknown) => Promise<State>;
   let known: Snapshot | undefined;
   let initial: State | null = null;
   let saved: Promise<unknown> = Promise.resolve();
@@ -104,11 +104,14 @@ function installStateRuntime(merge: typeof mergeStates): void {
     state = own;
     changedEarly = {};
     initial = copy(defaults);
-    start = async () => {
+    start = async (failure) => {
       const found = await load();
       const first = { ...initial, ...found.value };
       remember({ ...found, value: first });
-      Object.assign(own, known ? merge(initial, own, first) : { ...found.value, ...changedEarly });
+      // After a failure, the user may have added to lists that only seemed to be empty.
+      const isMerged = known || failure;
+      const newest = isMerged ? merge(initial, own, first) : { ...found.value, ...changedEarly };
+      Object.assign(own, newest);
       if (found.value) show();
       return own;
     };
