@@ -26,6 +26,7 @@ import { shellFrame } from '../../testing/shell-caller.ts';
 import { buildAppLayoutForBranchOps } from '../app-branch/branch-deps.ts';
 import { executeMerge } from '../app-branch/ops.ts';
 import { getAppsRoot, resolveAppDir } from '../app-home/app-paths.ts';
+import { buildForkManifestWrite } from '../app-index/lineage.ts';
 import { subscriptions } from '../app-updates/entry.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { connectPorts } from '../core/ports.ts';
@@ -360,6 +361,28 @@ describe('publishing', () => {
     const publishing = publishApp(request, 'en').catch(String);
     await setConfig({ base_url: other.url });
     expect([await publishing, received]).toMatchObject([{ ok: true }, []]);
+  });
+
+  test('an author who goes on with an app on another computer updates it for its users', async () => {
+    const market = await useMarketplace();
+    const token = await market.signIn('ada');
+    const original = await market.publish(token);
+    await call('set-config', { bearer_token: token });
+    await call('install', original);
+    editApp('from the other computer');
+    // An edit by an agent has forked the lineage at once.
+    const fork = buildForkManifestWrite(resolveAppDir(appId, 'main'));
+    const { relativePath = '', content = '' } = fork.manifestWrite ?? {};
+    writeFiles(resolveAppDir(appId, 'main'), { [relativePath]: content });
+
+    for (const version of ['1.0.1', '1.0.2']) {
+      const { decision } = success(await publish(await prepare(version)));
+      expect(decision).toMatchObject({
+        kind: 'create_release',
+        variant_id: original.variant_id,
+      });
+    }
+    expect(readCopy('main')['manifest.json']).not.toContain('forked_from');
   });
 
   test("somebody else's app becomes a branch once it is changed, which its author can review", async () => {

@@ -10,7 +10,12 @@ import { hashAuthoredFiles, hashComparableAppFiles } from '../app-branch/hash.ts
 import { writeRelease } from '../app-branch/release-record.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
-import { completeLineage, forkLineage, isLocalVariant } from '../app-index/lineage.ts';
+import {
+  completeLineage,
+  forkLineage,
+  isLocalVariant,
+  registerLocalVariant,
+} from '../app-index/lineage.ts';
 import { readGivenName } from '../core/given-names.ts';
 import {
   assertExportable,
@@ -18,7 +23,7 @@ import {
   renamedFields,
 } from '../package-transfer/export-package.ts';
 import { readDnaIdentity, storeLineage, storeVersion } from './app-lineage.ts';
-import { getFamily } from './catalog.ts';
+import { getFamily, listPublisherReleases } from './catalog.ts';
 import { resolveAppDirForOutbound } from './outbound.ts';
 import { assertNoSecrets, isPrivateFile } from './private-files.ts';
 import { rememberPublishedContent } from './publish-records.ts';
@@ -50,6 +55,7 @@ export async function preparePackage(
   options?: { version?: string },
 ): Promise<{ ok: true } & PreparedPackage> {
   const lostLineage = await recoverLineage(appId);
+  const isFromOwnVariant = await followsOwnVariant(appId);
   const givenName = await readGivenName(appId);
   // The lock keeps a merge or an install from changing the copy between hashing and packing.
   return withContainerLock(appId, async () => {
@@ -58,7 +64,7 @@ export async function preparePackage(
     await assertNoSecrets(folder);
     const source = findMarketplaceSource(appId);
     if (lostLineage) await storeLineage(appId, lostLineage);
-    const lineage = await settleLineage(appId, source);
+    const lineage = await settleLineage(appId, source, isFromOwnVariant);
 
     const localVersion = readAppV2Manifest(folder)?.version ?? '';
     const version = options?.version?.trim() || localVersion;
@@ -108,14 +114,38 @@ export async function markPublished(sha256: string, releaseId: string): Promise<
   });
 }
 
-async function settleLineage(appId: string, source: MarketplaceUpdateSource | undefined) {
+async function settleLineage(
+  appId: string,
+  source: MarketplaceUpdateSource | undefined,
+  isFromOwnVariant: boolean,
+) {
   const authorship = await findAuthorship(appId);
   if (authorship === 'foreign') throw new Error(NOT_OWN_APP);
   const stored = completeLineage(readDnaIdentity(resolveAppDirForOutbound(appId)));
-  const lineage =
-    authorship === 'own' ? stored : forkLineage(stored, source?.variant_id ?? stored.variant_id);
+  let lineage = stored;
+  if (source && isFromOwnVariant) {
+    registerLocalVariant(source.variant_id);
+    // Named, so that it replaces the fork in the manifest.
+    lineage = { ...stored, variant_id: source.variant_id, forked_from: undefined };
+  } else if (authorship === 'edited') {
+    lineage = forkLineage(stored, source?.variant_id ?? stored.variant_id);
+  }
   await storeLineage(appId, lineage);
   return lineage;
+}
+
+/**
+ * Whether the publisher made the variant on another computer. An edit here forks it like somebody
+ * else's, and as a variant of its own, the release would not reach the users of the app.
+ */
+async function followsOwnVariant(appId: string): Promise<boolean> {
+  const source = findMarketplaceSource(appId);
+  if (!source || isLocalVariant(source.variant_id)) return false;
+  const { variant_id, forked_from } = readDnaIdentity(resolveAppDirForOutbound(appId));
+  if (![variant_id, forked_from?.variant_id].includes(source.variant_id)) return false;
+  // Without a connection or a login, publishing fails at the next request.
+  const own = await listPublisherReleases().catch(() => undefined);
+  return own?.releases.some((release) => release.variant_id === source.variant_id) ?? false;
 }
 
 /** An agent that rewrites a manifest may drop its ids, and the app would start a second family. */
