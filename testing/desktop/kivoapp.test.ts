@@ -1,11 +1,12 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { Client } from '@modelcontextprotocol/client';
 import { StdioClientTransport } from '@modelcontextprotocol/client/stdio';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { deliverArguments, prepareArguments } from '../../contracts/authoring/commands.ts';
 import { LEDGER_GATES } from '../../contracts/authoring/delivery-ledger.ts';
 import { parseEventJsonl } from '../../contracts/authoring/workflow-events.ts';
+import { WORKSPACE_FILES } from '../../contracts/authoring/workspace.ts';
 import { callBridge } from '../../contracts/cli-bridge/client.ts';
 import { openDesktop } from '../desktop-driver.ts';
 import { dataOf, kivoappEnv, kivoappScript, runKivoapp, startKivoapp } from '../kivoapp.ts';
@@ -66,6 +67,14 @@ test('a developer prepares, delivers, updates and debugs an app', async () => {
   const newDir = join(desktop.home, 'never-installed');
   await json('create', 'prepare', '--app-id', 'never-installed', '--dir', newDir);
   expect((await kivoapp('update', newDir)).stderr).toMatch(/E_NOT_INSTALLED.*kivoapp install/);
+  // The app was delivered to another desktop before.
+  const { eventsPath, runId } = JSON.parse(
+    readFileSync(join(newDir, WORKSPACE_FILES.lock), 'utf8'),
+  );
+  write(join(dirname(eventsPath), `${runId}.baseline`), 'its state there');
+  expect((await kivoapp('deliver', '--dir', newDir)).stderr).toMatch(/or create the app/);
+  await json('create', 'prepare', '--dir', newDir);
+  expect(await json('deliver', '--dir', newDir, '--no-open')).toMatchObject({ op: 'create' });
   expect(await json('update', dir, '--if-match', 'rev:2')).toMatchObject({ rev: 3 });
 
   const script = join(desktop.home, 'probe.js');
@@ -84,6 +93,7 @@ test('a developer prepares, delivers, updates and debugs an app', async () => {
   expect(JSON.stringify(entries)).toContain('kettle');
   expect((await kivoapp('logs', appId)).stdout).toMatch(/ runtime-errors Uncaught Error: kettle/);
   expect((await kivoapp('logs', 'ntoes')).stderr).toContain('E_NOT_INSTALLED');
+  expect((await kivoapp('inspect', 'ntoes')).stderr).toContain('E_NOT_INSTALLED');
 
   const inWorkspace = { KIVOSTRELL_AUTHORING_CWD: dir };
   const inspected = dataOf(

@@ -4,7 +4,7 @@ import { messageOf } from '../../../../contracts/message-of.ts';
 import { isRecord } from '../../../../contracts/records.ts';
 import { CliError, usageError } from '../cli-error.ts';
 import type { Run } from '../command-table.ts';
-import { callDesktop } from '../desktop.ts';
+import { callDesktop, notInstalled } from '../desktop.ts';
 import { readInputFile } from '../read-input-file.ts';
 import { findTargetApp } from '../target-app.ts';
 
@@ -26,7 +26,10 @@ export const inspect: Run = async (args) => {
     appId,
     input: { includeScreenshot: false, tail: 1 },
   });
-  if (!visual.ok) throw new CliError('E_RUNTIME_UNAVAILABLE', visual.error);
+  if (!visual.ok) {
+    const { installed } = await callDesktop('appInfo', { appId });
+    throw installed ? new CliError('E_RUNTIME_UNAVAILABLE', visual.error) : notInstalled(appId);
+  }
   const scopes: Scope[] = args.has('--dom') ? ['errors', 'console', 'dom'] : ['errors', 'console'];
   const record = await callDesktop('debugInspect', { appId, input: { scopes } });
   const { dom, ...evidence } = (record as InspectResult).evidence;

@@ -35,10 +35,12 @@ export const logs: Run = async (args) => {
 };
 
 async function follow(appId: string, printsJson: boolean): Promise<void> {
+  const { installed } = await callDesktop('appInfo', { appId });
+  const subject = installed ? appId : `${appId}, which is not installed yet`;
   const ended = await followLogs({ appId }, ({ event, data }) => {
     if (event === 'ping') return;
     if (printsJson) printLine(JSON.stringify({ event, data }));
-    else if (event === 'hello') process.stderr.write(`Following ${appId}. Ctrl+C stops.\n`);
+    else if (event === 'hello') process.stderr.write(`Following ${subject}. Ctrl+C stops.\n`);
     else printLine(formatEntry(event, data));
   });
   if (!ended.ok) throw toDesktopError(ended);

@@ -1,6 +1,6 @@
 // Which state of the installed app a run works from, so that it never overwrites newer work.
 import { hash } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { hashFiles } from './file-hashes.ts';
@@ -28,6 +28,9 @@ export const writeBaseline = (
   contentHash: string | null,
   filesHash = hashWorkspace(run),
 ) => atomicWrite(pathOf(run, run.runId), `${contentHash ?? ''}\n${filesHash}`);
+
+/** For an app that has been deleted since: its next delivery creates it. */
+export const removeBaseline = (run: WorkflowRun) => rm(pathOf(run, run.runId), { force: true });
 
 /** Whether the workspace holds changes that were never delivered. */
 export const hasUnfinishedWork = (run: WorkflowRun, { filesHash }: Baseline): boolean =>

@@ -10,7 +10,7 @@ import {
 import { messageOf } from '../../../../contracts/message-of.ts';
 import { CliError } from '../cli-error.ts';
 import { NO_DESKTOP_CODE, notInstalled } from '../desktop.ts';
-import { hasUnfinishedWork, readBaseline, writeBaseline } from './baseline.ts';
+import { hasUnfinishedWork, readBaseline, removeBaseline, writeBaseline } from './baseline.ts';
 import { describeContext, describeSource } from './context-files.ts';
 import { holdSameApp } from './file-hashes.ts';
 import type { WorkflowRun } from './run.ts';
@@ -62,6 +62,7 @@ async function prepareCreate(run: WorkflowRun): Promise<void> {
     const advice = 'Use `kivoapp edit prepare` to change it, or choose another id.';
     throw new CliError('E_CONFLICT', `appId already installed: ${app.appId}. ${advice}`);
   }
+  if (app) await removeBaseline(run);
   await writeLock(run, 'create');
   repairManifest(run.dir, run.installId);
   writeStartingFiles(run.dir, run.installId);
