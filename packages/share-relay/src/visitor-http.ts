@@ -33,13 +33,19 @@ const notices = {
   503: '分享者的电脑当前不在线，请稍后再试。\nThe computer that shares this app is offline. Please try again later.',
 };
 
+/** As HTML, since phones show plain text in the tiny letters of a page made for a large screen. */
 export function sendNotice(response: ServerResponse, status: 404 | 503, abuseEmail?: string): void {
   response.writeHead(status, {
     ...privacyHeaders,
-    'content-type': 'text/plain; charset=utf-8',
+    'content-type': 'text/html; charset=utf-8',
     'cache-control': 'no-store',
   });
-  response.end(notices[status] + (abuseEmail ? `\n\nReport abuse: ${abuseEmail}` : ''));
+  const text = notices[status] + (abuseEmail ? `\n\nReport abuse: ${abuseEmail}` : '');
+  response.end(
+    '<!doctype html><meta name="viewport" content="width=device-width"><title>KivoStrell</title>' +
+      '<p style="margin:2em 1em;font:1em/1.5 system-ui,sans-serif;white-space:pre-line">' +
+      text.replaceAll('&', '&amp;').replaceAll('<', '&lt;'),
+  );
 }
 
 /**
