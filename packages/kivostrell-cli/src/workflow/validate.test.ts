@@ -41,3 +41,14 @@ test('files that an editor saved in another encoding are named', () => {
     `error: manifest.json ${advice}`,
   ]);
 });
+
+test('a tool that the install would refuse fails the checks', () => {
+  const manifest = { schema_version: 2, id: 'app.local.tea', version: '1.0.0', name: 'Tea' };
+  const page = { entry: 'index.html', capabilities: ['ui'] };
+  const withTool = (tool: object) =>
+    check({ 'manifest.json': JSON.stringify({ ...manifest, ...page, exports: [tool] }) });
+  expect(withTool({ name: 'brew' })).toEqual([
+    expect.stringMatching(/^error: manifest.exports\[brew] missing mcp_instruction/),
+  ]);
+  expect(withTool({ name: 'brew', kind: 'read', mcp_instruction: 'Brews tea.' })).toEqual([]);
+});

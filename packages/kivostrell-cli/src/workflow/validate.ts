@@ -1,7 +1,10 @@
 // The static checks of an app folder.
+import { hash } from 'node:crypto';
 import type { GateFinding } from '../../../../contracts/authoring/workflow-events.ts';
 import type { KivoManifestV2 } from '../../../../contracts/manifest/types.ts';
 import { findManifestProblems } from '../../../../contracts/manifest/validate.ts';
+import { validateMcpInstall } from '../../../../contracts/mcp-export/install-check.ts';
+import { expandExportsToProvider, isFatal } from '../../../../contracts/mcp-export/provider.ts';
 import { messageOf } from '../../../../contracts/message-of.ts';
 import { type PackageFileMap, textOfFile } from '../../../../contracts/package/files.ts';
 import { findGaps } from '../../../../contracts/package/find-gaps.ts';
@@ -28,6 +31,7 @@ export function validateApp(dir: string): GateFinding[] {
     ...findCompanionProblems(app).map(({ path, message }) =>
       finding('package', 'error', `${path}: ${message}`),
     ),
+    ...findExportErrors(manifest).map((message) => finding('manifest', 'error', message)),
     ...findStaticBugs(app, manifest).map((bug) => finding('code', 'error', describeStaticBug(bug))),
     ...[
       ...findGaps(app, manifest).map(({ message }) => message),
@@ -55,6 +59,14 @@ function reviewApp(app: PackageFileMap, manifest: KivoManifestV2): ComplianceErr
     .filter(isAboutCapability)
     .filter((error) => !ofPage.some(({ message }) => message === error.message));
   return [...ofPage, ...ofScripts.map(({ line: _beyondPage, ...error }) => error)];
+}
+
+/** What the install would refuse after a dry run had passed. */
+function findExportErrors(source: KivoManifestV2): string[] {
+  const hasher = (text: string) => hash('sha256', text);
+  const { manifest, issues } = expandExportsToProvider({ ...source }, { hasher });
+  if (!isFatal(issues)) issues.push(...validateMcpInstall(manifest, { op_path: 'chat', hasher }));
+  return issues.filter(({ severity }) => severity === 'fatal').map(({ message }) => message);
 }
 
 /** Editors may save in the encoding of the system's language, which a page shows as garbled text. */
