@@ -105,13 +105,17 @@ export class ShareHostRuntime {
     });
   }
 
-  /** Ends every share without waiting for the relay, which is told at the next start. */
+  /** Ends every share without waiting for the relay. What it misses, it is told at the next start. */
   async stop(): Promise<void> {
     this.#setState('idle');
     this.#connection = undefined;
     clearInterval(this.#sweepTimer);
     this.#registering.clear();
-    for (const share of this.#shares.values()) this.#drop(share);
+    for (const share of this.#shares.values()) {
+      this.#drop(share);
+      // Visitors would read that this computer is offline, and try again for as long as a day.
+      void this.#revokeCode(share.shortcode);
+    }
     this.#client.close();
     const closed = new Promise((resolve) => this.#fileServer.close(resolve));
     this.#fileServer.closeAllConnections();
@@ -298,7 +302,10 @@ export class ShareHostRuntime {
       this.#deps.issuedCodes.delete(shortcode);
       return closedConnections;
     } catch (error) {
-      console.warn('[share-host] the relay still holds an ended share:', messageOf(error));
+      // It is normal to quit without a network.
+      if (this.#state !== 'idle') {
+        console.warn('[share-host] the relay still holds an ended share:', messageOf(error));
+      }
       return 0;
     }
   }

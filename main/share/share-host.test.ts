@@ -299,11 +299,19 @@ test('stopping cuts visitors off even if the relay refuses, and the link stays d
   register.mockRestore();
 
   // The next start tells the relay about both links.
+  revoke.mockRejectedValue(new Error('busy'));
   await host.dispose();
+  revoke.mockRestore();
   host = await bootHost();
-  for (const share of [old, next]) {
-    await expect.poll(async () => (await get(share)).body).toContain('has ended');
-  }
+  const expectEnded = (share: ShareRegistration) =>
+    expect.poll(async () => (await get(share)).body).toContain('has ended');
+  for (const share of [old, next]) await expectEnded(share);
+
+  // Usually it knows as soon as the desktop quits.
+  const last = await host.runtime.registerApp('a');
+  await host.dispose();
+  await expectEnded(last);
+  host = await bootHost();
 });
 
 test('sharing again ends the old link, and a stop overtakes a start in flight', async () => {
