@@ -97,6 +97,8 @@ export interface RuntimeSnapshot {
   install: {
     rev: number;
     appDir: string;
+    /** The page is the stable copy's, and the branch copy has changes that it lacks. */
+    lacksBranchChanges: boolean;
     recentFiles: { path: string; size: number; mtimeMs: number }[];
   };
   health: AppHealth | null;

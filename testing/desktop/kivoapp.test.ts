@@ -101,6 +101,7 @@ test('a developer prepares, delivers, updates and debugs an app', async () => {
   );
   expect(inspected).toMatchObject({ visibleText: expect.stringContaining('Third'), tree: {} });
   expect(JSON.stringify(inspected.errors)).toContain('kettle');
+  expect(inspected.note).toBeUndefined();
   const body = (options: object) => write(join(desktop.home, 'body.json'), JSON.stringify(options));
   const failed = await kivoapp('check', appId, '--body', body({}), '--json');
   expect(failed.stderr).toMatch(/^Error \[RENDER_SCRIPT_ERROR\]: .*kettle/);
@@ -117,6 +118,13 @@ test('a developer prepares, delivers, updates and debugs an app', async () => {
     return column && pageOf(dir).slice(Number(column) - 1, Number(column) + 8);
   };
   await expect.poll(findSpout).toBe('new Error');
+
+  // As after an edit in the background, while the user goes on with the stable copy.
+  writePage(`${(await describeApp(appId)).editDir}`, 'Unmerged');
+  expect(await json('inspect', appId)).toMatchObject({
+    note: expect.stringMatching(/^This is the stable copy.*lacks the latest changes/),
+    visibleText: expect.stringContaining('Third'),
+  });
 });
 
 test("an authoring run delivers to the branch, and never overwrites somebody else's work", async () => {

@@ -8,7 +8,9 @@ import type {
   VisualProbe,
 } from '../../../contracts/cli-bridge/runtime.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
-import { getAppContainerDir } from '../../app-home/app-paths.ts';
+import { getAppBranchFreshnessState } from '../../app-branch/freshness.ts';
+import { readMeta } from '../../app-branch/meta.ts';
+import { getActiveAppMode, getAppContainerDir } from '../../app-home/app-paths.ts';
 import { originalIdOf } from '../../app-home/trial-copies.ts';
 import { getAppViewManager } from '../../app-views/current-manager.ts';
 import { openRuntimePage, type RuntimePage } from '../../app-views/runtime-page.ts';
@@ -55,12 +57,13 @@ export async function buildRuntimeSnapshot(
   const installedId = originalIdOf(appId);
   const appDir = getAppContainerDir(installedId);
   const tail = clamp(Math.floor(options.tail ?? DEFAULT_TAIL), 1, MAX_TAIL);
-  const [{ entries, truncated }, health, recentFiles] = await Promise.all([
+  const [{ entries, truncated }, health, recentFiles, lacksBranchChanges] = await Promise.all([
     readAllLogs(installedId, tail, options.since),
     getAppHealthMonitor()
       .read(installedId)
       .catch(() => null),
     listRecentFiles(appDir),
+    showsOlderCopy(installedId),
   ]);
   return {
     schema: 'kivostrell.desktop.runtime-snapshot.v1',
@@ -72,9 +75,16 @@ export async function buildRuntimeSnapshot(
     ...pageParts,
     timeline: { entries, truncated },
     processes: { bridgePid: process.pid, ...cliBridgePorts.listProcesses(appId) },
-    install: { rev: readCliRev(installedId), appDir, recentFiles },
+    install: { rev: readCliRev(installedId), appDir, lacksBranchChanges, recentFiles },
     health,
   };
+}
+
+/** The user has left the editor, so the view is back on the stable copy. */
+async function showsOlderCopy(appId: string): Promise<boolean> {
+  if (getActiveAppMode(appId) !== 'main') return false;
+  const meta = await readMeta(getAppContainerDir(appId)).catch(() => null);
+  return (await getAppBranchFreshnessState(appId, meta)).hasBranchChanges;
 }
 
 async function inspectPage(

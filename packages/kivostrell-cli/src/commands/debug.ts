@@ -8,6 +8,9 @@ import { callDesktop, notInstalled } from '../desktop.ts';
 import { readInputFile } from '../read-input-file.ts';
 import { findTargetApp } from '../target-app.ts';
 
+const STABLE_COPY_NOTE =
+  'This is the stable copy, which the user has open. It lacks the latest changes: they are on the branch copy, which shows while the app is open in its editor.';
+
 export const check: Run = async (args) => {
   const appId = findTargetApp(args);
   const file = args.text('--body');
@@ -22,7 +25,7 @@ export const inspect: Run = async (args) => {
     return { data: await callDesktop('debugInspect', { appId, input: await readBody(file) }) };
 
   // First, because a snapshot loads an app that isn't open and the inspection does not.
-  const { visual } = await callDesktop('runtimeSnapshot', {
+  const { visual, install } = await callDesktop('runtimeSnapshot', {
     appId,
     input: { includeScreenshot: false, tail: 1 },
   });
@@ -34,7 +37,8 @@ export const inspect: Run = async (args) => {
   const record = await callDesktop('debugInspect', { appId, input: { scopes } });
   const { dom, ...evidence } = (record as InspectResult).evidence;
   // `dom` is `{ tree, text }`, or a reference to them if they are too large.
-  return { data: { appId, ...evidence, visibleText: visual.visibleText, ...dom } };
+  const note = install.lacksBranchChanges && { note: STABLE_COPY_NOTE };
+  return { data: { appId, ...note, ...evidence, visibleText: visual.visibleText, ...dom } };
 };
 
 export const probe: Run = async (args) => {
