@@ -32,6 +32,13 @@ export const getFamily = (familyId: string) =>
     `families/${encodeURIComponent(familyId)}`,
   );
 
+/** Also finds a family that the publisher has delisted. */
+export const getOwnFamily = (familyId: string) =>
+  get<{ family: MarketFamily }>(
+    `publisher/families/${encodeURIComponent(familyId)}`,
+    loadConfig().bearer_token,
+  );
+
 export const getVariantReleases = (variantId: string) =>
   get<{ variant: MarketVariant; releases: MarketRelease[] }>(
     `variants/${encodeURIComponent(variantId)}/releases`,

@@ -285,6 +285,12 @@ describe('publishing', () => {
     editApp('merged meanwhile');
     expect(success(await publish(update)).decision.kind).toBe('create_release');
     expect(await call('has-unpublished-changes', appId)).toEqual({ changed: true });
+
+    const { items } = success(await call('list-families'));
+    success(await call('remove-family', items[0]?.family.family_id ?? ''));
+    for (const mode of ['main', 'branch'] as const)
+      writeFiles(resolveAppDir(appId, mode), rewritten);
+    expect(success(await publish(await prepare('1.2.0'))).decision.kind).toBe('create_release');
   });
 
   test('a release whose confirmation got no response counts as published', async () => {

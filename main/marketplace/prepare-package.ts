@@ -23,7 +23,7 @@ import {
   renamedFields,
 } from '../package-transfer/export-package.ts';
 import { readDnaIdentity, storeLineage, storeVersion } from './app-lineage.ts';
-import { getFamily, listPublisherReleases } from './catalog.ts';
+import { getFamily, getOwnFamily, listPublisherReleases } from './catalog.ts';
 import { resolveAppDirForOutbound } from './outbound.ts';
 import { assertNoSecrets, isPrivateFile } from './private-files.ts';
 import { rememberPublishedContent } from './publish-records.ts';
@@ -153,7 +153,12 @@ async function recoverLineage(appId: string): Promise<LineageMeta | undefined> {
   const { dna_id: storedId } = readDnaIdentity(resolveAppDirForOutbound(appId));
   const source = findMarketplaceSource(appId);
   if (storedId || !source) return undefined;
-  const { dna_id } = (await getFamily(source.family_id)).family;
+  const { family } = await getFamily(source.family_id).catch((error) =>
+    getOwnFamily(source.family_id).catch(() => {
+      throw error;
+    }),
+  );
+  const { dna_id } = family;
   const lineage = { dna_id, variant_id: source.variant_id };
   return isLocalVariant(source.variant_id) ? lineage : forkLineage(lineage, source.variant_id);
 }

@@ -13,8 +13,7 @@ type FamilyRow = MarketFamily & { details: string };
 type ReleaseRow = MarketRelease & { capabilities: string; has_image: number };
 
 const families = `SELECT family_id, dna_id, created_by, display_name AS created_by_name,
-  root_variant_id, details FROM families JOIN publishers ON publisher_id = created_by
-  WHERE is_listed`;
+  root_variant_id, details FROM families JOIN publishers ON publisher_id = created_by`;
 const variants = `SELECT variant_id, family_id, author_id, display_name AS author_name, created_at,
   parent_variant_id, current_release_id, forked_from_release_id, 'active' AS status
   FROM variants JOIN families USING (family_id) JOIN publishers ON publisher_id = author_id
@@ -36,7 +35,7 @@ export class Catalog {
 
   /** The most recently updated family comes first. A listing shows its root variant. */
   listFamilies(): MarketListing[] {
-    const listings = this.#db.all<FamilyRow>(families).map((row) => {
+    const listings = this.#db.all<FamilyRow>(`${families} WHERE is_listed`).map((row) => {
       const all = this.listVariants(row.family_id);
       const root = all.find(({ variant_id }) => variant_id === row.root_variant_id);
       return {
@@ -51,8 +50,12 @@ export class Catalog {
     );
   }
 
-  getFamily(familyId: string): MarketFamily {
-    const row = this.#db.get<FamilyRow>(`${families} AND family_id = ?`, familyId);
+  /** Only its creator can still read a delisted family, to publish it again. */
+  getFamily(familyId: string, readerId = ''): MarketFamily {
+    const row = this.#db.get<FamilyRow>(
+      `${families} WHERE family_id = ? AND (is_listed OR created_by = ?)`,
+      ...[familyId, readerId],
+    );
     if (!row) throw notFound('app');
     return toFamily(row);
   }

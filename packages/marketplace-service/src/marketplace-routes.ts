@@ -85,6 +85,10 @@ export function publisherRoutes(market: Marketplace, publicUrl: string | undefin
     c.json({ ok: true, releases: catalog.listOwnReleases(publisherOf(c)) }),
   );
 
+  routes.get('/publisher/families/:id', (c) =>
+    c.json({ ok: true, family: catalog.getFamily(c.req.param('id'), publisherOf(c)) }),
+  );
+
   routes.delete('/families/:id', (c) => {
     catalog.delist(c.req.param('id'), publisherOf(c));
     return c.json({ ok: true });
