@@ -38,6 +38,8 @@ test('opening an app offers its update, which keeps its data and unmerged edits'
   onTestFinished(async () => void (await desktop.close()));
 
   const { shell, frame } = desktop;
+  // Without a listener, Playwright would dismiss every dialog.
+  shell.context().on('dialog', () => {});
   const box = frame.getByRole('dialog');
   const inApp = async (script: string) => (await findAppPage(desktop, appId)).evaluate(script);
   const expectData = (title: string) =>
@@ -89,6 +91,8 @@ test('opening an app offers its update, which keeps its data and unmerged edits'
   await dismiss('Sample has an update', 'Escape');
   await inApp("draft.value = 'not saved yet'");
   await reopenApp();
+  // The page shows one of its own meanwhile, and cannot answer.
+  await inApp("setTimeout(() => alert('Time is up'))");
   await box.getByRole('button', { name: 'Update', exact: true }).click();
   await dismiss('Sample was updated', 'Enter');
   await expectData('Version 1.1.0');

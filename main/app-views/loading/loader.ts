@@ -202,6 +202,8 @@ export class AppLoader {
     const { appId, appRevision, revealDuringLoad } = request;
     const { surfaces } = this.#manager;
     const manifest = await untilCancelled(this.#prepare(request), signal);
+    // First, since it dismisses a dialog that would keep the page from answering.
+    const textOfOldRelease = await this.#readTextOfOldRelease(appId);
     const plan = await this.#planView(appId);
     // No wait between a new view and its first load: it would start on a blank page, in a process
     // that is then thrown away.
@@ -224,8 +226,7 @@ export class AppLoader {
     const state =
       this.#manager.hibernation.takeState(appId) ??
       request.state ??
-      (entry === plan.reusable ? await this.#readTextOfOldRelease(entry) : undefined);
-    signal.throwIfAborted();
+      (entry === plan.reusable ? textOfOldRelease : undefined);
     if (state) entry.page.restoreState(state);
     try {
       const copy = findTrialCopy(appId);
@@ -254,10 +255,10 @@ export class AppLoader {
     return { entry };
   }
 
-  async #readTextOfOldRelease({ appId, page }: AppViewEntry): Promise<PageState | undefined> {
+  async #readTextOfOldRelease(appId: string): Promise<PageState | undefined> {
     const releasedAt = this.#releasedAt.get(appId) ?? Number.NEGATIVE_INFINITY;
     if (performance.now() - releasedAt > RELEASE_LOADS_MS) return undefined;
-    const state = await page.readState();
+    const state = await this.#manager.getViewEntry(appId)?.page.readState();
     return state && { ...state, historyState: null, sessionStorage: [], isOfOlderPage: true };
   }
 
