@@ -85,10 +85,10 @@ test('what a visitor changes as the connection breaks is saved once it is back, 
     set: (_: string, key: string, value: unknown) => stored.set(key, value),
   } as unknown as VisitorStorage;
   /**
-   * What becomes of the calls: all are answered, or the connection breaks before or after one, or
-   * goes silent without breaking.
+   * What becomes of the next calls: the connection breaks before or after one, or goes silent
+   * without breaking. All others are answered.
    */
-  let fate: 'answered' | 'unheard' | 'unanswered' | 'silent' = 'answered';
+  let fates: ('answered' | 'unheard' | 'unanswered' | 'silent')[] = [];
   const tooLarge = 'too large';
   class Socket {
     onopen = nothing;
@@ -100,15 +100,12 @@ test('what a visitor changes as the connection breaks is saved once it is back, 
       setImmediate(() => this.onopen());
     }
     send(envelope: string) {
-      this.isSilent ||= fate === 'silent';
-      if (this.isSilent) {
-        fate = 'answered';
-        return;
-      }
+      if (this.isSilent) return;
+      const now = envelope.includes(tooLarge) ? 'unheard' : (fates.shift() ?? 'answered');
+      this.isSilent = now === 'silent';
+      if (this.isSilent) return;
       const { id, method, args } = JSON.parse(envelope);
       const reply: Record<string, unknown> = { id, error: null };
-      const now = envelope.includes(tooLarge) ? 'unheard' : fate;
-      fate = 'answered';
       try {
         const caller = { appId: 'a', sessionId: 's', storage };
         if (now !== 'unheard') reply.result = invokeMethod(method, args, caller);
@@ -124,12 +121,13 @@ test('what a visitor changes as the connection breaks is saved once it is back, 
   const run = openVisitorPage(Socket);
   run(generateRuntimeScriptBlock().replace(/^<script>|<\/script>$/g, ''));
   await run('initState({ votes: 0 })');
-  for (const [index, next] of (['unheard', 'unanswered', 'silent'] as const).entries()) {
-    fate = next;
+  const losses: (typeof fates)[] = [['unheard'], ['unanswered'], ['silent', 'unheard']];
+  for (const [index, loss] of losses.entries()) {
+    fates = [...loss];
     await run('mutateState(({ votes }) => ({ votes: votes + 1 }))');
-    expect(stored.get('__appState'), next).toEqual({ votes: 5 + index });
+    expect(stored.get('__appState'), loss.join()).toEqual({ votes: 5 + index });
   }
-  fate = 'unheard';
+  fates = ['unheard'];
   expect(await run('kivostrell.storage.set("draft", "x")')).toEqual({ ok: true });
   expect(await run('kivostrell.storage.get("draft")')).toEqual({ ok: true, value: 'x' });
   const refused = await run(`kivostrell.storage.set("draft", "${tooLarge}")`);

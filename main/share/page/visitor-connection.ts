@@ -21,9 +21,9 @@ export function connectToHost(
   }
   const REQUEST_TIMEOUT_MS = 30_000;
   /** For calls that wait for a connection. The loss of one is shown to the visitor. */
-  const QUEUE_TIMEOUT_MS = 600_000;
+  const QUEUE_TIMEOUT_MS = 1_800_000;
   /** A phone that changes its network is not told that the old connection leads nowhere. */
-  const SILENCE_LIMIT_MS = 10_000;
+  const FIRST_SILENCE_LIMIT_MS = 10_000;
   const CONNECT_TIMEOUT_MS = 20_000;
   const FIRST_RETRY_MS = 500;
   const LAST_RETRY_MS = 8000;
@@ -50,6 +50,7 @@ export function connectToHost(
   let isReady = false;
   let readyTimer: ReturnType<typeof setTimeout> | undefined;
   let messageCount = 0;
+  let silenceLimitMs = FIRST_SILENCE_LIMIT_MS;
   let lastId = 0;
   let pin: string | null = null;
   let retryMs = FIRST_RETRY_MS;
@@ -96,6 +97,7 @@ export function connectToHost(
     };
     own.onmessage = ({ data }) => {
       messageCount++;
+      silenceLimitMs = FIRST_SILENCE_LIMIT_MS;
       receive(JSON.parse(data));
     };
     own.onclose = ({ code }) => {
@@ -171,16 +173,24 @@ export function connectToHost(
   function send(id: string, call: Call): void {
     const countBefore = messageCount;
     const isSilent = () => messageCount === countBefore;
+    const limitMs = silenceLimitMs;
     clearTimeout(call.timer);
     call.isSent = true;
     socket?.send(call.envelope);
     call.timer = setTimeout(() => {
-      if (call.isRepeatable && isSilent()) return reconnect();
+      if (call.isRepeatable && isSilent() && limitMs < REQUEST_TIMEOUT_MS) return breakSilence();
       call.timer = setTimeout(() => {
         expire(id);
         if (isSilent()) reconnect();
-      }, REQUEST_TIMEOUT_MS - SILENCE_LIMIT_MS);
-    }, SILENCE_LIMIT_MS);
+      }, REQUEST_TIMEOUT_MS - limitMs);
+    }, limitMs);
+  }
+
+  /** Perhaps the host's computer sleeps, or it receives a large call slowly. */
+  function breakSilence(): void {
+    silenceLimitMs = Math.min(silenceLimitMs * 2, REQUEST_TIMEOUT_MS);
+    for (const [id, call] of calls) if (call.isRepeatable) queue(id, call);
+    reconnect();
   }
 
   function expire(id: string): void {
