@@ -37,15 +37,20 @@ beforeEach(async () => {
   vi.stubEnv('HOME', userData);
   feishu = await useFeishu();
   [states, events, runs, release] = [[], [], [], Promise.withResolvers()];
-  supervisor = new FeishuSupervisor({
+  supervisor = createSupervisor();
+});
+
+function createSupervisor(): FeishuSupervisor {
+  const created = new FeishuSupervisor({
     getBridgeContext: () => ({ engine: { run }, kivoAppId: 'id', appDir: '', workspaceDir: '' }),
     onStatus: ({ state }) => states.push(state),
     onEvent: (event) => events.push(event),
     onRuntimeChanged: () => {},
     firstReconnectDelayMs: 10,
   });
-  onTestFinished(() => supervisor.stop());
-});
+  onTestFinished(() => created.stop());
+  return created;
+}
 
 const untilShown = (...texts: string[]) => expect.poll(() => feishu.shown()).toEqual(texts);
 
@@ -123,6 +128,17 @@ test('a message that is still being read when the socket drops is answered after
   members.resolve({});
   endpoint.resolve({});
   await untilShown('re: slow');
+});
+
+test('after a crash, an unfinished reply is cancelled and a finished one is left alone', async () => {
+  await supervisor.start(FEISHU_BOT);
+  await deliver({ text: 'hello' });
+  await untilShown('re: hello');
+  await deliver({ text: 'wait' });
+  const file = join(userData, 'feishu-bridge/open-replies.json');
+  await expect.poll(() => readFileSync(file, 'utf8')).toContain('om_sent_2');
+  await createSupervisor().start(FEISHU_BOT);
+  await untilShown('re: hello', 'Cancelled');
 });
 
 test('a question about a file waits for the file, and holds up no other chat', async () => {

@@ -15,7 +15,9 @@ import type { Failure } from '../../contracts/ipc/index.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
 import type { ImBridgeContext } from '../im/bridge-context.ts';
+import { OpenItems } from '../im/open-items.ts';
 import {
+  getFeishuFile,
   getOwnerCacheFile,
   readFeishuConfig,
   readSavedRuntime,
@@ -24,7 +26,7 @@ import {
 } from './config.ts';
 import { Inbox } from './inbox.ts';
 import { makeLarkClient } from './lark/client.ts';
-import { createLarkSender } from './lark/sender.ts';
+import { cancelReply, createLarkSender, type OpenReply } from './lark/sender.ts';
 import { createLarkWSClient } from './lark/ws-adapter.ts';
 import {
   CredentialsRefusedError,
@@ -69,6 +71,7 @@ export class FeishuSupervisor {
   #drain = new AbortController();
   /** Messages whose connection was lost while their files were downloading. */
   #held: FeishuInboundMessage[] = [];
+  readonly #openReplies = new OpenItems<OpenReply>(getFeishuFile('open-replies.json'));
 
   constructor(options: SupervisorOptions) {
     this.#options = options;
@@ -174,7 +177,9 @@ export class FeishuSupervisor {
     const resolveOwner = () => this.#resolveOwner(runtime, signal);
     link.bridge = createFeishuBridge({
       ...context,
-      cardChannel: createCardChannelFromSend(createLarkSender(runtime).send),
+      cardChannel: createCardChannelFromSend(
+        createLarkSender(runtime, undefined, this.#openReplies).send,
+      ),
       resolveOwner,
       readLocale: readMainWindowLocale,
       getInstructions: () => instructionsOf(readTeamConfig()),
@@ -185,6 +190,9 @@ export class FeishuSupervisor {
     this.#setStatus({ state: 'connected' });
     // Tell the user now, not at the first message, if nobody will be answered.
     void resolveOwner();
+    for (const { appId, messageId } of this.#openReplies.takeLeft()) {
+      if (appId === runtime.appId && messageId) void cancelReply(runtime, messageId);
+    }
     for (const message of this.#held.splice(0)) this.#route(runtime, message);
   }
 

@@ -20,6 +20,7 @@ const WECHAT_APP_ID = '__wechat__';
 const BOT_TOKEN_KEY = 'bot-token';
 
 const getFile = (name: string) => join(getUserDataDir(), 'wechat-bridge', name);
+export const getOpenMessagesFile = () => getFile('open-messages.json');
 const getSyncFile = (accountId: string) => getFile(`sync-${normalizeAccountId(accountId)}.json`);
 
 /** Safe as part of a file name. */

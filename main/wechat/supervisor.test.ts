@@ -5,7 +5,7 @@ import type { KivoAgentEvent, RunRequest } from '@kivostrell/kivoagent';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type FakeWechat, useWechat } from '../../testing/services/wechat.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
-import { deleteWechatToken, readSyncBuf } from './config.ts';
+import { deleteWechatToken, getOpenMessagesFile, readSyncBuf } from './config.ts';
 import { beginWechatQr, pollWechatQr } from './qr-login.ts';
 import { WechatSupervisor } from './supervisor.ts';
 
@@ -108,6 +108,22 @@ test('a message whose file is still downloading when the computer sleeps is answ
   await logIn();
   const replies = ['Cancelled', expect.stringContaining('Attached file')];
   await expect.poll(() => wechat.shown().sort()).toEqual(replies);
+});
+
+test('after a crash, the chat learns once that its message was cancelled', async () => {
+  await logIn();
+  wechat.deliver('answered');
+  await untilShown('answered');
+  wechat.deliver('wait');
+  await expect.poll(() => runs.length).toBe(2);
+  const options = { getBridgeContext: () => ({}) as never, onStatus: () => {} };
+  for (const _start of [1, 2]) {
+    const next = new WechatSupervisor(options);
+    next.start();
+    await untilShown('answered', 'Cancelled');
+    await expect.poll(() => readFileSync(getOpenMessagesFile(), 'utf8')).toBe('[]');
+    next.stop({ persistDisabled: false });
+  }
 });
 
 test('a failure, an empty answer and a silent run are all reported in the chat', async () => {

@@ -7,8 +7,10 @@ import {
   type WechatStatus,
 } from '../../contracts/ipc/wechat.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import { OpenItems } from '../im/open-items.ts';
 import { getImTranslator } from '../im/texts.ts';
 import {
+  getOpenMessagesFile,
   readWechatConfig,
   readWechatToken,
   resolveRuntimeFromDisk,
@@ -53,6 +55,7 @@ const NOTICE_DELAYS_MS = [0, 2_000, 10_000, 60_000];
 export class WechatSupervisor {
   readonly #options: SupervisorOptions;
   readonly #queue = new WechatMessageQueue((message, signal) => this.#answer(message, signal));
+  readonly #unanswered = new OpenItems<WechatInboundMessage['ctx']>(getOpenMessagesFile());
   #status: WechatStatus = { state: 'idle' };
   #session: Session | undefined;
   /** Ends the poll loop and cancels its messages. A failed poll leaves them alone. */
@@ -91,6 +94,10 @@ export class WechatSupervisor {
     } else {
       this.#teardown();
       this.#session = { runtime, context, recentMessages: [], openMessages: new Set() };
+      for (const { accountId, chatId, contextToken } of this.#unanswered.takeLeft()) {
+        if (accountId !== runtime.accountId || !chatId) continue;
+        void sayCancelled(this.#session, { ctx: { accountId, chatId, contextToken } });
+      }
     }
     if (state !== 'suspended') this.#connectAfresh();
     return { ok: true, state: this.#status.state };
@@ -173,9 +180,11 @@ export class WechatSupervisor {
     if (session !== this.#session) return void sayCancelled(session, message);
     remember(session.recentMessages, message);
     session.openMessages.add(message);
-    this.#queue
-      .enqueue(message, this.#work.signal)
-      .finally(() => session.openMessages.delete(message));
+    this.#unanswered.add(message.ctx);
+    this.#queue.enqueue(message, this.#work.signal).finally(() => {
+      // Otherwise its notice is still on the way.
+      if (session.openMessages.delete(message)) this.#unanswered.delete(message.ctx);
+    });
   }
 
   /** Network failures are retried forever: a laptop may be offline for days. */
@@ -189,7 +198,8 @@ export class WechatSupervisor {
   /** Who waits for an answer learns that none will come. */
   #teardown(): void {
     for (const message of this.#session?.openMessages ?? []) {
-      void sayCancelled(this.#session as Session, message);
+      const notice = sayCancelled(this.#session as Session, message);
+      void notice.then(() => this.#unanswered.delete(message.ctx));
     }
     this.#session?.openMessages.clear();
     clearTimeout(this.#reconnectTimer);
@@ -208,6 +218,7 @@ export class WechatSupervisor {
     }
     // A sleep or stop that comes while the answer is being sent cancels nothing any more.
     session.openMessages.delete(message);
+    this.#unanswered.delete(message.ctx);
     const recipient = { ...senderOf(session, message), outlivesOutages: true };
     await sendWechatReply(recipient, answer)
       .catch((error) => sendWechatText(recipient, `[error] ${messageOf(error)}`))
@@ -220,13 +231,13 @@ export class WechatSupervisor {
   }
 }
 
-const senderOf = ({ runtime }: Session, { ctx }: WechatInboundMessage) => ({
+const senderOf = ({ runtime }: Session, { ctx }: Pick<WechatInboundMessage, 'ctx'>) => ({
   runtime,
   to: ctx.chatId,
   contextToken: ctx.contextToken,
 });
 
-async function sayCancelled(session: Session, message: WechatInboundMessage): Promise<void> {
+async function sayCancelled(session: Session, message: Pick<WechatInboundMessage, 'ctx'>) {
   const recipient = { ...senderOf(session, message), outlivesOutages: true };
   const t = await getImTranslator();
   let failure: unknown;

@@ -6,6 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { extractLarkApiCode, type LarkClient, type LarkSendFn } from '@kivostrell/feishu-bridge';
 import { sanitizeFileName } from '@kivostrell/node-kit/file-name';
 import { messageOf } from '../../../contracts/message-of.ts';
+import type { OpenItems } from '../../im/open-items.ts';
 import { type ParsedOutboundFile, parseKivoAgentOutbound } from '../../im/outbound-files.ts';
 import { getImTranslator } from '../../im/texts.ts';
 import type { FeishuCredentials } from '../config.ts';
@@ -23,6 +24,11 @@ import { splitIntoPosts } from './split-post.ts';
 
 type SendInput = Parameters<LarkSendFn>[0];
 
+export interface OpenReply {
+  appId: string;
+  messageId?: string;
+}
+
 /** With pauses of 2, 6, 18 and 54 s, an answer outlives refusals of about a minute. */
 const MAX_REFUSALS = 5;
 /** Without a network, it waits for about a day: nobody would learn that it was lost. */
@@ -33,6 +39,7 @@ const MAX_GROWN_PAUSE_MS = 60_000;
 export function createLarkSender(
   credentials: FeishuCredentials,
   backoff?: RateLimitBackoff,
+  openReplies?: OpenItems<OpenReply>,
 ): { send: LarkSendFn } {
   const client = makeLarkClient(credentials);
   const slots = new Map<string, { reply: Reply; queue: Promise<void> }>();
@@ -41,9 +48,18 @@ export function createLarkSender(
       const { chatId = '', rootId, threadId } = input.ctx;
       const key = input.messageId ?? `${chatId}::${rootId ?? threadId ?? ''}`;
       const previous = slots.get(key);
-      const reply = previous?.reply ?? new Reply(client, { chatId, rootId }, backoff);
+      const reply =
+        previous?.reply ?? new Reply(client, credentials.appId, { chatId, rootId }, backoff);
       const queue = Promise.resolve(previous?.queue)
-        .then(() => reply.apply(input))
+        .then(() => {
+          // From here on, a later cancellation could overwrite the answer.
+          if (input.phase === 'final') openReplies?.delete(reply.record);
+          return reply.apply(input);
+        })
+        .finally(() => {
+          if (input.final) openReplies?.delete(reply.record);
+          else if (reply.record.messageId) openReplies?.add(reply.record);
+        })
         .catch((error) => console.error('[lark-sender] send failed:', messageOf(error)));
       if (input.final) slots.delete(key);
       else slots.set(key, { reply, queue });
@@ -52,11 +68,20 @@ export function createLarkSender(
   };
 }
 
+/** For the reply of a program that has ended without notice. Never rejects. */
+export async function cancelReply(credentials: FeishuCredentials, messageId: string) {
+  const t = await getImTranslator();
+  await editPost(makeLarkClient(credentials), messageId, t('im.cancelled')).catch((error) =>
+    console.warn('[lark-sender] an interrupted reply was not cancelled:', messageOf(error)),
+  );
+}
+
 class Reply {
   readonly #client: LarkClient;
   readonly #ctx: SendInput['ctx'];
   readonly #backoff: RateLimitBackoff | undefined;
-  #remoteMessageId: string | undefined;
+  /** The post in which the reply is shown, once there is one. */
+  readonly record: OpenReply;
   /** Repeats the first post under one id: if it had arrived after all, the platform names it again. */
   readonly #firstPostId = randomUUID();
   #isFirstPostUnconfirmed = false;
@@ -65,7 +90,13 @@ class Reply {
   /** The text of sends without a phase, which shows only with the final one. */
   #buffered = '';
 
-  constructor(client: LarkClient, ctx: SendInput['ctx'], backoff: RateLimitBackoff | undefined) {
+  constructor(
+    client: LarkClient,
+    appId: string,
+    ctx: SendInput['ctx'],
+    backoff: RateLimitBackoff | undefined,
+  ) {
+    this.record = { appId };
     this.#client = client;
     this.#ctx = ctx;
     this.#backoff = backoff;
@@ -82,10 +113,10 @@ class Reply {
   async #showProgress(text: string): Promise<void> {
     const t = await this.#translator;
     const [beginning = t('im.working')] = splitIntoPosts(text);
-    if (this.#remoteMessageId) return this.#edit(this.#remoteMessageId, beginning);
+    if (this.record.messageId) return editPost(this.#client, this.record.messageId, beginning);
     this.#isFirstPostUnconfirmed = true;
     const content = buildMarkdownContent(beginning);
-    this.#remoteMessageId = await this.#post('post', content, this.#firstPostId);
+    this.record.messageId = await this.#post('post', content, this.#firstPostId);
     this.#isFirstPostUnconfirmed = false;
   }
 
@@ -110,9 +141,9 @@ class Reply {
   async #showFinal(text: string): Promise<void> {
     await this.#findFirstPost(text);
     const posts = splitIntoPosts(text);
-    if (this.#remoteMessageId && posts.length === 1) {
+    if (this.record.messageId && posts.length === 1) {
       try {
-        return await this.#edit(this.#remoteMessageId, text);
+        return await editPost(this.#client, this.record.messageId, text);
       } catch (error) {
         console.warn('[lark-sender] final edit refused, posting anew:', messageOf(error));
       }
@@ -168,18 +199,18 @@ class Reply {
     return (await createMessage(this.#client, message)).messageId;
   }
 
-  async #edit(messageId: string, text: string): Promise<void> {
-    const data = { msg_type: 'post', content: buildMarkdownContent(text) };
-    await this.#client.request({ method: 'PUT', url: urlOf(messageId), data });
-  }
-
   async #recall(): Promise<void> {
-    if (!this.#remoteMessageId) return;
+    if (!this.record.messageId) return;
     // The platform refuses this once its recall window has passed.
     await this.#client
-      .request({ method: 'DELETE', url: urlOf(this.#remoteMessageId) })
+      .request({ method: 'DELETE', url: urlOf(this.record.messageId) })
       .catch(() => {});
   }
+}
+
+async function editPost(client: LarkClient, messageId: string, text: string): Promise<void> {
+  const data = { msg_type: 'post', content: buildMarkdownContent(text) };
+  await client.request({ method: 'PUT', url: urlOf(messageId), data });
 }
 
 const urlOf = (messageId: string) => `/open-apis/im/v1/messages/${segment(messageId)}`;
