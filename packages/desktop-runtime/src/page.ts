@@ -343,7 +343,8 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     const loaded = this.#loads.expect();
     const disableCache = (cacheDisabled: boolean) =>
       ignoreCache ? this.#post('Network.setCacheDisabled', { cacheDisabled }) : undefined;
-    if (this.openDialog) await this.#readyToLeave();
+    // Another load may take this one's place meanwhile.
+    if (this.openDialog) await Promise.race([loaded, this.#readyToLeave()]);
     disableCache(true);
     // `Page.reload` on a view would reload the whole window.
     this.#compositor?.run({ do: 'reload', id: this.id });

@@ -412,6 +412,11 @@ test('dialogs show only for visible pages, and close with whatever ends them', a
     await leave();
     await box.waitFor({ state: 'detached' });
   }
+  page.run("alert('Stay')").catch(() => {});
+  await box.waitFor();
+  const replaced = expect(page.reload()).rejects.toThrow('ERR_ABORTED');
+  await page.load('kivostrell://apps/a/index.html');
+  await replaced;
   page.run("alert('Bye')").catch(() => {});
   await box.waitFor();
   page.destroy();
