@@ -213,6 +213,7 @@ export function connectToHost(
   function giveUp(code: string, message: string): void {
     finalError = failure(code, message);
     disconnect();
+    showLoss();
     alert(message);
   }
 
