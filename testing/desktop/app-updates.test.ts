@@ -9,7 +9,8 @@ import { sampleAppId as appId, sampleFiles, writeFiles, zipOf } from '../sample-
 import { openScriptedChat } from '../scripted-chat.ts';
 
 const pageOf = (title: string) => `<!doctype html><title>${title}</title><h1>${title}</h1>
-  <input id="draft" aria-label="Draft"><input id="size" aria-label="Size" value="${title}">`;
+  <input id="draft" aria-label="Draft"><input id="size" aria-label="Size" value="${title}">
+  <p>${title.endsWith('1.0.0') ? '' : '<input name="phone" aria-label="Phone">'}<input name="city" aria-label="City"></p>`;
 const writeData = `(async () => {
   localStorage.note = 'local';
   await kivostrell.invoke('storage.set', { key: 'note', value: 'stored' });
@@ -89,7 +90,7 @@ test('opening an app offers its update, which keeps its data and unmerged edits'
   await box.getByText('- Faster search').waitFor();
   await checkScreen(desktop, 'app-update-offer');
   await dismiss('Sample has an update', 'Escape');
-  await inApp("draft.value = 'not saved yet'");
+  await inApp("draft.value = document.querySelector('[name=city]').value = 'not saved yet'");
   await reopenApp();
   // The page shows one of its own meanwhile, and cannot answer.
   await inApp("setTimeout(() => alert('Time is up'))");
@@ -100,6 +101,7 @@ test('opening an app offers its update, which keeps its data and unmerged edits'
   await expect
     .poll(() => inApp('[draft.value, size.value]'))
     .toEqual(['not saved yet', 'Version 1.1.0']);
+  expect(await inApp("document.querySelector('[name=phone]').value")).toBe('');
 
   const branchPage = join(desktop.userData, 'apps', appId, 'branch/index.html');
   writeFileSync(branchPage, pageOf('My edit'));

@@ -2,6 +2,8 @@
 
 interface ElementState {
   selector: string;
+  /** Of a field without an id. In another version of the page, its place may be another field's. */
+  attributes?: [name: string, value: string | null][];
   /** The value of a field, whether a box is checked, or the selected values of a list. */
   value?: string | boolean | string[];
   scroll?: [left: number, top: number];
@@ -41,8 +43,16 @@ export function readPageState(): PageState {
     const { scrollLeft, scrollTop } = element;
     const isScrolled = scrollLeft !== 0 || scrollTop !== 0;
     if (value === undefined && !isScrolled) return [];
-    const selector = selectorOf(element);
-    return [{ selector, value, scroll: isScrolled ? [scrollLeft, scrollTop] : undefined }];
+    const names =
+      value === undefined || element.id ? [] : ['type', 'name', 'placeholder', 'aria-label'];
+    return [
+      {
+        selector: selectorOf(element),
+        attributes: names.map((name) => [name, element.getAttribute(name)]),
+        value,
+        scroll: isScrolled ? [scrollLeft, scrollTop] : undefined,
+      },
+    ];
   });
   return {
     url: location.href,
@@ -81,6 +91,8 @@ export function restorePageState(state: PageState): void {
   const restore = (saved: ElementState): boolean => {
     const element = document.querySelector(saved.selector);
     if (!element) return false;
+    const isOther = saved.attributes?.some(([name, text]) => element.getAttribute(name) !== text);
+    if (state.isOfOlderPage && isOther) return false;
     if (saved.value !== undefined) restoreValue(element, saved.value);
     saved.value = undefined;
     if (!saved.scroll) return true;
