@@ -16,16 +16,32 @@ export function createKeyboardFocus() {
     reportedView = undefined;
   }
 
-  /** Dialogs give the keyboard back to the active element, so that must be right. */
-  function correctActiveElement(): void {
-    if (find() !== document.activeElement) move(find());
+  /**
+   * Call it before a dialog takes the keyboard, and the result after the dialog has closed: by itself,
+   * it would return to the active element. A view that gets the keyboard for a moment only takes it
+   * from the dialog again, and then no page receives any keys.
+   */
+  function lend(): (fallback: HTMLElement | undefined) => void {
+    const owner = find();
+    (document.activeElement as HTMLElement | null)?.blur();
+    const canOwn = () => owner?.isConnected && owner !== document.body && !owner.inert;
+    return (fallback) => move(canOwn() ? owner : fallback);
   }
-  addEventListener('pointerdown', correctActiveElement, { capture: true });
 
   /** For a view whose page has reported that it got the keyboard. */
   function note(view: HTMLElement): void {
     reportedView = view;
   }
 
-  return { find, move, correctActiveElement, note };
+  // Views receive their keys themselves. One that arrives here while a view is the active element
+  // means that no page has the keyboard, and a click on a view would not change that.
+  addEventListener(
+    'keydown',
+    () => {
+      if (document.activeElement?.matches('.view')) move(find());
+    },
+    { capture: true },
+  );
+
+  return { find, move, lend, note };
 }

@@ -22,7 +22,10 @@ export function createMenus(
   cover.className = 'cover';
   cover.hidden = true;
   cover.addEventListener('pointerdown', (event) => {
-    if (event.target === cover) close();
+    if (event.target !== cover) return;
+    // Otherwise the click would take the keyboard from the view that has just got it back.
+    event.preventDefault();
+    close();
   });
   cover.addEventListener('contextmenu', (event) => event.preventDefault());
   document.body.append(cover);
@@ -187,10 +190,13 @@ export function createMenus(
     }
     event.preventDefault();
   });
-  // The click that opens a menu takes the focus from a view, which can report a blur on the way.
+  // The click that opens a menu takes the focus from a view, which can report a blur on the way. The
+  // view may also end up as the active element, and then no page receives any keys.
   addEventListener('blur', () =>
     setTimeout(() => {
-      if (!cover.hidden && !document.hasFocus()) close();
+      if (cover.hidden) return;
+      if (!document.hasFocus()) close();
+      else if (!cover.contains(document.activeElement)) open.at(-1)?.focus();
     }, 100),
   );
 

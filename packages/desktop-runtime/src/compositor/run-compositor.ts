@@ -121,6 +121,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     }
     const controller = new AbortController();
     messageBoxes.set(request, controller);
+    const returnKeyboard = focus.lend();
     const cover = document.createElement('div');
     cover.className = 'page-cover';
     covers.set(view, cover);
@@ -143,7 +144,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     covers.delete(view);
     cover.remove();
     updateInert(view);
-    if (hadFocus && !view.inert) focus.move(view);
+    if (hadFocus) returnKeyboard(view.inert ? windowPage : view);
     notify({ type: 'message-box', request, ...answer });
   }
 
@@ -189,8 +190,6 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     });
 
   function run(command: Command): unknown {
-    // Not for menus: the view would take the focus a moment later, which closes them.
-    if (/^(message-box|(page|file)-dialog)$/.test(command.do)) focus.correctActiveElement();
     switch (command.do) {
       case 'add-view': {
         const { id, popupId } = command.view;
@@ -228,10 +227,12 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
         const { request, options } = command;
         const controller = new AbortController();
         messageBoxes.set(request, controller);
+        const returnKeyboard = focus.lend();
         return parts
           .showMessageBox({ buttons: [texts.ok], ...options }, controller.signal)
           .then((answer) => {
             messageBoxes.delete(request);
+            returnKeyboard(windowPage);
             notify({ type: 'message-box', request, ...answer });
           });
       }
@@ -243,9 +244,11 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
         return returnFocus();
       case 'file-dialog': {
         const { request, options } = command;
-        return parts
-          .showFileDialog(options, texts, readFolder, parts)
-          .then((paths) => notify({ type: 'file-dialog', request, paths }));
+        const returnKeyboard = focus.lend();
+        return parts.showFileDialog(options, texts, readFolder, parts).then((paths) => {
+          returnKeyboard(windowPage);
+          notify({ type: 'file-dialog', request, paths });
+        });
       }
       case 'notify': {
         const { request, title, body } = command;
