@@ -23,7 +23,8 @@ export function createKeyboardFocus() {
    */
   function lend(): (fallback: HTMLElement | undefined) => void {
     const owner = find();
-    (document.activeElement as HTMLElement | null)?.blur();
+    const active = document.activeElement as HTMLElement | null;
+    if (active?.matches('.view')) active.blur();
     const canOwn = () => owner?.isConnected && owner !== document.body && !owner.inert;
     return (fallback) => move(canOwn() ? owner : fallback);
   }
