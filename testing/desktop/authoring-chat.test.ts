@@ -149,12 +149,16 @@ describe.each(['light', 'dark'])('in the %s theme', (mode) => {
   test('an edit reaches the stable copy only by a merge, and a discard undoes the next', async () => {
     const original = filesOf(counterId, 'main');
     const run = holdRun(editPage('<h1>Counter', '<h1>Second'));
+    let loadCount = 0;
+    (await findAppPage(desktop, counterId)).on('load', () => loadCount++);
     await sendEdit('把标题改成 Second');
     await run.untilHeld();
     await shell.getByTitle('The model is working.').first().waitFor();
     run.finish();
     await untilHeading(counterId, 'Second');
     await expect.poll(() => button('Merge').isEnabled()).toBe(true);
+    // A second load would take away what the user has begun in the new page.
+    expect(loadCount).toBe(1);
     await checkStage('edited');
     await shell.getByRole('tab', { name: 'Main' }).click();
     await untilHeading(counterId, 'Counter');

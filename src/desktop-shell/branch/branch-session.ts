@@ -74,7 +74,7 @@ export class BranchSession {
       return this.#run('switch', async () => {
         await this.#switchMode('branch');
         // The change may concern the name and the icon.
-        await useAppStore.getState().refreshAppFromDisk(this.#appId);
+        await useAppStore.getState().refreshAppFromDisk(this.#appId, { isLoaded: true });
       });
     });
     return () => {

@@ -13,6 +13,7 @@ import {
   upsertApp,
   withPackage,
 } from './app-entry.ts';
+import { APP_CONTENT_UPDATED_EVENT, dispatchAppEvent } from './app-events.ts';
 import { hasDesktopAppDiskApi, loadAppHtml, readAppFile } from './app-files.ts';
 import { tombstones, withoutPage } from './app-storage.ts';
 import type { AppStoreState } from './app-store.ts';
@@ -27,8 +28,11 @@ import {
 export interface DiskSlice {
   /** Merges the folder scan into the list, then reads the pages that are missing. */
   reconcileFromDiskIndex(): Promise<void>;
-  /** Reads one app again, page included. False when that fails. */
-  refreshAppFromDisk(appId: string): Promise<boolean>;
+  /**
+   * Reads one app again, page included. False when that fails. Say if the app's view has loaded that page
+   * already, or the new record makes it load again.
+   */
+  refreshAppFromDisk(appId: string, options?: { isLoaded?: boolean }): Promise<boolean>;
 }
 
 export const createDiskSlice: StateCreator<AppStoreState, [], [], DiskSlice> = (set, get) => {
@@ -118,13 +122,15 @@ export const createDiskSlice: StateCreator<AppStoreState, [], [], DiskSlice> = (
       await loadMissingPages();
     },
 
-    async refreshAppFromDisk(appId) {
+    async refreshAppFromDisk(appId, { isLoaded } = {}) {
       try {
         const reply = await desktopAPI()?.kivoagentRefreshAppFromDisk?.(appId);
         if (!reply?.ok) throw new Error(reply?.error ?? 'IPC unavailable');
         const app = await loadScannedApp(reply.entry);
         tombstones.delete(appId);
         set({ apps: upsertApp(get().apps, app) });
+        // In the same turn, before React passes the new record on.
+        if (isLoaded) dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, appId, { isLoaded });
         return true;
       } catch (error) {
         console.warn(`[app-store] refreshAppFromDisk failed for ${appId}: ${messageOf(error)}`);
