@@ -1,10 +1,13 @@
 import { expect, test, vi } from 'vitest';
+import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { writeWechatConfig } from './config.ts';
 import { sendWechatText } from './sender.ts';
 
 const sleep = vi.hoisted(() => vi.fn(async () => {}));
 vi.mock('node:timers/promises', () => ({ setTimeout: sleep }));
 
 test('an answer waits for hours without a network, but not for a service that refuses it', async () => {
+  await useTemporaryUserData();
   const offline = new TypeError('fetch failed', { cause: { code: 'ENOTFOUND' } });
   const fetch = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => {
     if (sleep.mock.calls.length < 200) throw offline;
@@ -16,4 +19,9 @@ test('an answer waits for hours without a network, but not for a service that re
   expect(fetch).toHaveBeenCalledTimes(201);
   await expect(send()).rejects.toThrow('busy');
   expect(fetch).toHaveBeenCalledTimes(202);
+
+  writeWechatConfig({ accountId: 'a', botId: 'b', baseUrl: runtime.baseUrl, enabled: false });
+  fetch.mockReset().mockRejectedValue(offline);
+  await expect(send()).rejects.toThrow('fetch failed');
+  expect(fetch).toHaveBeenCalledTimes(4);
 });

@@ -7,6 +7,7 @@ import { sanitizeFileName } from '@kivostrell/node-kit/file-name';
 import { messageOf } from '../../contracts/message-of.ts';
 import { type ParsedOutboundFile, parseKivoAgentOutbound } from '../im/outbound-files.ts';
 import { getImTranslator } from '../im/texts.ts';
+import { readWechatConfig } from './config.ts';
 import * as wire from './wire.ts';
 
 interface Recipient {
@@ -21,6 +22,8 @@ const OUTAGE_DELAYS_MS = [2_000, 10_000];
 const MAX_OUTAGE_DELAY_MS = 60_000;
 /** About a day: nobody would learn that the answer was lost. */
 const MAX_ATTEMPTS = 1440;
+/** Nobody expects a bot to write hours after it was switched off. */
+const MAX_ATTEMPTS_WHEN_OFF = 4;
 
 const MEDIA_KINDS = {
   image: { mediaType: wire.WECHAT_MEDIA_IMAGE, type: wire.WECHAT_ITEM_IMAGE },
@@ -108,7 +111,8 @@ async function sendItem(recipient: Recipient, item: object): Promise<void> {
     } catch (error) {
       // Anything else may have arrived, and the chat would get it twice.
       const canRetry = outlivesOutages && wire.isUnreachable(error);
-      if (!canRetry || attempt === MAX_ATTEMPTS) throw error;
+      const isOff = readWechatConfig()?.enabled === false;
+      if (!canRetry || attempt >= (isOff ? MAX_ATTEMPTS_WHEN_OFF : MAX_ATTEMPTS)) throw error;
     }
     const delayMs = OUTAGE_DELAYS_MS[attempt - 1] ?? MAX_OUTAGE_DELAY_MS;
     await sleep(delayMs, undefined, { ref: false });

@@ -9,7 +9,7 @@ import { messageOf } from '../../../contracts/message-of.ts';
 import type { OpenItems } from '../../im/open-items.ts';
 import { type ParsedOutboundFile, parseKivoAgentOutbound } from '../../im/outbound-files.ts';
 import { getImTranslator } from '../../im/texts.ts';
-import type { FeishuCredentials } from '../config.ts';
+import { type FeishuCredentials, readFeishuConfig } from '../config.ts';
 import { httpStatusOf, makeLarkClient, segment } from './client.ts';
 import {
   buildMarkdownContent,
@@ -185,7 +185,10 @@ class Reply {
         });
         const wasAnswered = (extractLarkApiCode(error) ?? httpStatusOf(error)) !== undefined;
         if (wasAnswered) refusals++;
-        if (!retriable || refusals === MAX_REFUSALS || attempt === MAX_FINAL_ATTEMPTS) throw error;
+        // Nobody expects a bot to write hours after it was switched off.
+        const isOff = readFeishuConfig()?.enabled === false;
+        const maxAttempts = isOff ? MAX_REFUSALS : MAX_FINAL_ATTEMPTS;
+        if (!retriable || refusals === MAX_REFUSALS || attempt >= maxAttempts) throw error;
         const floorMs = retryAfterMs ?? 0;
         const grownMs = Math.min(floorMs * PAUSE_GROWTH ** (attempt - 1), MAX_GROWN_PAUSE_MS);
         await sleep(Math.max(floorMs, grownMs));
