@@ -165,10 +165,13 @@ describe.each(['light', 'dark'])('in the %s theme', (mode) => {
     expect(filesOf(counterId, 'main')).toEqual(original);
 
     await shell.getByRole('tab', { name: 'Branch' }).click();
+    await untilHeading(counterId, 'Second');
+    loadCount = 0;
     await confirm('Merge');
     const merged = filesOf(counterId, 'main');
     expect(merged['index.html']).toContain('<h1>Second');
     await checkStage('merged');
+    expect(loadCount).toBe(1);
 
     // Sent while Main is shown, so the message itself must switch to the branch.
     agentTurns = editPage('<h1>Second', '<h1>Third');

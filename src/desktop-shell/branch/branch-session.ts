@@ -173,11 +173,16 @@ export class BranchSession {
     }
     if (operation === 'ignore') return this.#run(operation, () => this.#ignoreReview());
     return this.#run(operation, async () => {
-      assertOk(await withTimeLimit(branchAPI()?.[`${operation}Branch`]?.(this.#appId)));
+      const reply = await withTimeLimit(branchAPI()?.[`${operation}Branch`]?.(this.#appId));
+      assertOk(reply);
       this.#prefersBranch = false;
       const notice = { text: t(`branch.${operation}Done`), isError: false };
       this.state.setState({ notice, review: undefined });
-      dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, this.#appId, { op: operation });
+      const update = { op: operation, isLoaded: true } as const;
+      const isAnnounced =
+        reply.reloadedWebContents > 0 &&
+        (await useAppStore.getState().refreshAppFromDisk(this.#appId, update));
+      if (!isAnnounced) dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, this.#appId, { op: operation });
     });
   }
 
@@ -249,7 +254,9 @@ async function withTimeLimit<T>(reply: T | Promise<T>): Promise<T> {
   return Promise.race([reply, limit.promise]).finally(() => clearTimeout(timer));
 }
 
-function assertOk(reply: { ok: true } | { ok: false; reason: string } | undefined): void {
+function assertOk<T extends { ok: true }>(
+  reply: T | { ok: false; reason: string } | undefined,
+): asserts reply is T {
   if (!reply) throw new Error(t('branch.unavailable'));
   if (!reply.ok) throw new Error(reply.reason);
 }

@@ -13,7 +13,7 @@ import {
   upsertApp,
   withPackage,
 } from './app-entry.ts';
-import { APP_CONTENT_UPDATED_EVENT, dispatchAppEvent } from './app-events.ts';
+import { APP_CONTENT_UPDATED_EVENT, type AppEvents, dispatchAppEvent } from './app-events.ts';
 import { hasDesktopAppDiskApi, loadAppHtml, readAppFile } from './app-files.ts';
 import { tombstones, withoutPage } from './app-storage.ts';
 import type { AppStoreState } from './app-store.ts';
@@ -25,14 +25,16 @@ import {
   migrateSdkTranscriptStorage,
 } from './transcript-links.ts';
 
+type ContentUpdate = AppEvents[typeof APP_CONTENT_UPDATED_EVENT];
+
 export interface DiskSlice {
   /** Merges the folder scan into the list, then reads the pages that are missing. */
   reconcileFromDiskIndex(): Promise<void>;
   /**
-   * Reads one app again, page included. False when that fails. Say if the app's view has loaded that page
-   * already, or the new record makes it load again.
+   * Reads one app again, page included. False when that fails. Give the `update` if the app's view has
+   * loaded that page already, or the new record makes it load again.
    */
-  refreshAppFromDisk(appId: string, options?: { isLoaded?: boolean }): Promise<boolean>;
+  refreshAppFromDisk(appId: string, update?: ContentUpdate & { isLoaded: true }): Promise<boolean>;
 }
 
 export const createDiskSlice: StateCreator<AppStoreState, [], [], DiskSlice> = (set, get) => {
@@ -122,7 +124,7 @@ export const createDiskSlice: StateCreator<AppStoreState, [], [], DiskSlice> = (
       await loadMissingPages();
     },
 
-    async refreshAppFromDisk(appId, { isLoaded } = {}) {
+    async refreshAppFromDisk(appId, update) {
       try {
         const reply = await desktopAPI()?.kivoagentRefreshAppFromDisk?.(appId);
         if (!reply?.ok) throw new Error(reply?.error ?? 'IPC unavailable');
@@ -130,7 +132,7 @@ export const createDiskSlice: StateCreator<AppStoreState, [], [], DiskSlice> = (
         tombstones.delete(appId);
         set({ apps: upsertApp(get().apps, app) });
         // In the same turn, before React passes the new record on.
-        if (isLoaded) dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, appId, { isLoaded });
+        if (update) dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, appId, update);
         return true;
       } catch (error) {
         console.warn(`[app-store] refreshAppFromDisk failed for ${appId}: ${messageOf(error)}`);
