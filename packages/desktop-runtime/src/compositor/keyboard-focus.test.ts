@@ -10,7 +10,7 @@ import type { Window } from '../window.ts';
 const PAGE = `<!doctype html><body style="margin: 0">
   <input id="field" style="position: fixed; inset: 0; width: 100%; height: 100%">`;
 
-test('a menu or dialog takes the keyboard from the clicked view, and gives it back', async () => {
+test('menus, dialogs and views that go leave the keyboard where the user has put it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'desktop-keyboard-'));
   const launch = launchBrowser({ profileFolder: folder, schemes: ['kivostrell'], headless: true });
   const messages = { call: () => {}, send: () => {} };
@@ -33,7 +33,7 @@ test('a menu or dialog takes the keyboard from the clicked view, and gives it ba
 
   const { compositor } = window as Window;
   const read = async (expression: string) => {
-    const answer = await compositor.command('Runtime.evaluate', { expression });
+    const answer = await compositor.command('Runtime.evaluate', { expression, awaitPromise: true });
     return answer.result.value;
   };
   const click = async (x: number, y: number) => {
@@ -75,5 +75,25 @@ test('a menu or dialog takes the keyboard from the clicked view, and gives it ba
     await expect.poll(() => hasFocus(view.page), { message }).toBe(true);
     await press('x', 'x');
     await expect.poll(() => fieldOf(view.page), { message }).toBe('x'.repeat(index + 1));
+  }
+
+  // The click leaves the view as the active element.
+  const leavings: [name: string, leave: () => unknown][] = [
+    ['hidden', () => view.setVisible(false)],
+    ['removed', () => window.removeView(view)],
+  ];
+  for (const [index, [message, leave]] of leavings.entries()) {
+    view.setVisible(true);
+    view.page.focus();
+    await expect.poll(() => hasFocus(view.page), { message }).toBe(true);
+    await click(100, 300);
+    await expect.poll(() => hasFocus(window.page), { message }).toBe(true);
+    leave();
+    const shown = `document.querySelectorAll('.view:not([inert])').length`;
+    await expect.poll(() => read(shown), { message }).toBe(1);
+    // An inert element loses the focus when the next frame is rendered.
+    await read('new Promise((done) => requestAnimationFrame(() => setTimeout(done)))');
+    await press('y', 'y');
+    await expect.poll(() => fieldOf(window.page), { message }).toBe('y'.repeat(index + 1));
   }
 });

@@ -29,6 +29,16 @@ export function createKeyboardFocus() {
     return (fallback) => move(canOwn() ? owner : fallback);
   }
 
+  /**
+   * Call it before a view becomes inert or is removed. As the active element, it would take the
+   * keyboard along even from the page that really has it.
+   */
+  function release(view: HTMLElement, fallback: HTMLElement | undefined): void {
+    const owner = find();
+    if (view === owner) move(fallback);
+    else if (view === document.activeElement) move(owner);
+  }
+
   /** For a view whose page has reported that it got the keyboard. */
   function note(view: HTMLElement): void {
     reportedView = view;
@@ -44,5 +54,5 @@ export function createKeyboardFocus() {
     { capture: true },
   );
 
-  return { find, move, lend, note };
+  return { find, move, lend, release, note };
 }

@@ -88,7 +88,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
   function updateInert(view: ViewElement): void {
     const isHidden = view.dataset.state !== 'shown' && view !== focusLoan?.borrower;
     const isOutOfReach = isHidden || covers.has(view);
-    if (isOutOfReach && view === focus.find()) focus.move(windowPage);
+    if (isOutOfReach) focus.release(view, windowPage);
     view.inert = isOutOfReach && !view.hasAttribute('data-interactive');
   }
 
@@ -277,7 +277,7 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
       case 'remove-view':
         views.delete(command.id);
         captions.remove(command.id);
-        if (view === focus.find()) focus.move(windowPage);
+        focus.release(view, windowPage);
         return view.remove();
       case 'focus-view':
         return focus.move(view);
