@@ -1,6 +1,6 @@
 import { Button, Spinner } from '@kivostrell/ui';
 import { Settings } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { MouseEvent, ReactNode } from 'react';
 import { resolveLocalizedString } from '../../../../contracts/locales.ts';
 import { appIdOf, appNameOf, toEngineLocale } from '../../../store/apps/app-entry.ts';
 import { useAppStore } from '../../../store/apps/app-store.ts';
@@ -8,6 +8,7 @@ import { useKivoAgentBridge } from '../../../store/bridge-store.ts';
 import { useT } from '../../../store/translate.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { AppIcon } from '../../app-icon/AppIcon.tsx';
+import { focusComposerAfterClick } from '../../chat/composer/focus.ts';
 import { useLayoutT } from '../../layout-texts.ts';
 import { useCenterView } from '../../main-panel/center-view.ts';
 import { showChat } from '../../sessions/change-session.ts';
@@ -23,7 +24,14 @@ export function SidebarV2() {
       <div className="glass-list">
         <div className="glass-indicator" />
         <p className="glass-label">{t('layouts.agents')}</p>
-        <Entry name={t('layouts.brandName')} isActive={kind === 'chat'} onClick={showChat}>
+        <Entry
+          name={t('layouts.brandName')}
+          isActive={kind === 'chat'}
+          onClick={(event) => {
+            showChat();
+            focusComposerAfterClick(event);
+          }}
+        >
           <span aria-hidden className="glass-monogram">
             K
           </span>
@@ -92,7 +100,7 @@ interface EntryProps {
   appId?: string;
   name: string;
   isActive?: boolean;
-  onClick?(): void;
+  onClick?(event: MouseEvent): void;
   /** The tile and the second line. */
   children: ReactNode;
 }
