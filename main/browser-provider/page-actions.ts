@@ -43,6 +43,8 @@ export function click(driver: PageDriver, { wait = 5000, ...options }: Options<'
   const script = (isSearch: boolean) =>
     `(${clickElement})(${REFS}, ${JSON.stringify({ ...request, isSearch })})`;
   const attempt = async () => {
+    // A ref gets one attempt, and finding it in a long page takes as long as the click.
+    if (request.target) return write(driver, 'click', script(false));
     // Apart from the click, so that the user can go on typing in the page until there is one.
     const found = await unlessDocumentGone(driver.run<WriteResult>(script(true)), NOT_FOUND);
     return found.ok ? write(driver, 'click', script(false)) : found;
