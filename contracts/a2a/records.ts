@@ -79,6 +79,9 @@ export type A2AEvent =
   | { type: 'claim_ack'; ack: A2AClaimAck }
   | { type: 'completion'; completion: A2ACompletion };
 
+/** Entries that an app's agent keeps of its exchanges. Each exchange makes at least one. */
+export const MAX_A2A_HISTORY = 50;
+
 /** The messages named here, all unfinished ones, and the latest of the app or of everybody. */
 export interface A2AEventQuery {
   messageIds?: string[];

@@ -13,13 +13,11 @@ import {
   type A2AParticipant,
   completionOf,
   isSameParticipant,
+  MAX_A2A_HISTORY,
   messageIdOf,
 } from '../../contracts/a2a/records.ts';
 import type { A2AJournal } from './a2a-journal.ts';
 import { A2ACompletionSchema, A2AMessageEnvelopeSchema } from './schemas.ts';
-
-/** As many as an app's agent remembers. */
-const LATEST = 50;
 
 type Journal = Pick<A2AJournal, 'append' | 'readAll'>;
 
@@ -27,7 +25,7 @@ export class A2ABus extends EventEmitter<{ event: [A2AEvent] }> {
   readonly #journal: Journal;
   readonly #states = new Map<string, A2AState>();
   readonly #messageIdsByKey = new Map<string, string>();
-  /** The journal's lines, which take long to read again. */
+  /** The whole journal, which takes long to read again. */
   readonly #events: A2AEvent[] = [];
 
   constructor(journal: Journal) {
@@ -105,12 +103,15 @@ export class A2ABus extends EventEmitter<{ event: [A2AEvent] }> {
   }
 
   listEvents(query?: A2AEventQuery): A2AEvent[] {
-    if (!query) return this.#journal.readAll();
+    if (!query) return [...this.#events];
     const { messageIds = [], appId } = query;
     const states = [...this.#states.values()];
     const isOfApp = ({ envelope: { from, to } }: A2AState) =>
       appId === undefined || [from.appId, to.appId].includes(appId);
-    const found = [...states.filter(isUnfinished), ...states.filter(isOfApp).slice(-LATEST)];
+    const found = [
+      ...states.filter(isUnfinished),
+      ...states.filter(isOfApp).slice(-MAX_A2A_HISTORY),
+    ];
     const wantedIds = new Set([...messageIds, ...found.map(({ envelope }) => envelope.id)]);
     return this.#events.filter((event) => wantedIds.has(messageIdOf(event)));
   }

@@ -5,6 +5,7 @@ import {
   type A2AMessageEnvelope,
   type A2AParticipant,
   isTerminalStatus,
+  MAX_A2A_HISTORY,
   messageIdOf,
 } from '../../../contracts/a2a/records.ts';
 import { t } from '../../store/translate.ts';
@@ -22,8 +23,6 @@ export interface Exchanges {
   open: readonly OpenExchange[];
 }
 
-const maxHistory = 50;
-
 export const taskEntryId = (messageId: string) => `${messageId}:main-message`;
 export const isTaskEntry = ({ id }: ChatMessage) => id.endsWith(taskEntryId(''));
 
@@ -37,7 +36,7 @@ const formatOutboundA2AText = (to: A2AParticipant, text: string) =>
 export function withEntry(exchanges: Exchanges, entry: ChatMessage): Exchanges {
   const { history } = exchanges;
   if (history.some(({ id }) => id === entry.id)) return exchanges;
-  return { ...exchanges, history: [...history, entry].slice(-maxHistory) };
+  return { ...exchanges, history: [...history, entry].slice(-MAX_A2A_HISTORY) };
 }
 
 export function applyBusEvent(exchanges: Exchanges, event: A2AEvent, appId: string): Exchanges {
