@@ -40,6 +40,10 @@ export interface OpenOptions {
   asksForConsent?: boolean;
   /** A package's launcher, to start in place of the checkout. */
   launcher?: string;
+  /** Opens a real window on this X display, with the focus that it really has. Headless by default. */
+  display?: string;
+  /** Lets the pages see the focus that they really have: see `connectBrowser`. */
+  hasRealFocus?: boolean;
 }
 
 export interface OpenDesktop extends Pick<DesktopRemote, 'address' | 'answer' | 'asked'> {
@@ -74,7 +78,8 @@ export async function openDesktop(options: OpenOptions = {}): Promise<OpenDeskto
   const remove = () => rm(home, { recursive: true, force: true, maxRetries: 5 });
   try {
     const remote = await waitFor(program, () => findRelay(relayFile));
-    const browser = await connectBrowser(remote.address);
+    const hasRealFocus = options.hasRealFocus ?? options.display !== undefined;
+    const browser = await connectBrowser(remote.address, { hasRealFocus });
     const page = (address: string) => {
       const isWanted = (one: Page) => one.url().includes(address);
       return waitFor(program, () => browser.contexts()[0]?.pages().find(isWanted), address);
@@ -142,15 +147,16 @@ function makeHome(): string {
 
 /** Only starts the main process, for tests of unusual or failing starts. */
 export function startProgram(home: string, options: OpenOptions = {}) {
-  const { env, flags = {}, asksForConsent, launcher } = options;
+  const { env, flags = {}, asksForConsent, launcher, display } = options;
   const userData = join(home, 'user-data');
   const relayFile = join(home, 'relay.json');
   mkdirSync(userData, { recursive: true });
   rmSync(relayFile, { force: true });
   const consentFile = join(userData, 'privacy-consent.json');
   if (!asksForConsent && !existsSync(consentFile)) writeFileSync(consentFile, '{"accepted":true}');
-  const script = launcher ? [] : [join(root, 'main', 'launch.mjs')];
-  const program = spawn(launcher ?? process.execPath, [...script, '--headless'], {
+  const args = launcher ? [] : [join(root, 'main', 'launch.mjs')];
+  if (!display) args.push('--headless');
+  const program = spawn(launcher ?? process.execPath, args, {
     cwd: launcher ? home : root,
     // The IPC channel closes when the test is aborted, and the desktop then quits.
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
@@ -169,6 +175,7 @@ export function startProgram(home: string, options: OpenOptions = {}) {
       KIVOSTRELL_FLAGS: Object.entries(flags)
         .map((pair) => pair.join('='))
         .join(),
+      ...(display && { DISPLAY: display }),
       ...env,
     },
   });

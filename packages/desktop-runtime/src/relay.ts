@@ -16,6 +16,12 @@ export interface RelayHost {
   mayBeInactive(targetId: string): boolean;
 }
 
+/**
+ * Added to the relay's address by a runner that wants to see where keys really go: runners make every
+ * page believe that it has the focus, and that is then ignored.
+ */
+export const REAL_FOCUS = '?real-focus';
+
 export async function openRelay(file: string, host: RelayHost, port = 0): Promise<() => void> {
   // The path is a secret: whoever knows it controls the whole profile.
   const path = `/${randomBytes(24).toString('base64url')}`;
@@ -27,7 +33,7 @@ export async function openRelay(file: string, host: RelayHost, port = 0): Promis
   });
   await once(server.listen(port, '127.0.0.1'), 'listening');
   const sockets = new WebSocketServer({ server, path });
-  sockets.on('connection', (socket) => passOn(socket, host));
+  sockets.on('connection', (socket, { url }) => passOn(socket, host, !!url?.endsWith(REAL_FOCUS)));
   const address = `ws://127.0.0.1:${(server.address() as AddressInfo).port}${path}`;
   // The mode applies only to a new file.
   rmSync(file, { force: true });
@@ -52,7 +58,7 @@ async function answerSurfaces(
 }
 
 /** A separate session keeps the runner's protocol settings apart from ours. */
-async function passOn(socket: WebSocket, host: RelayHost): Promise<void> {
+async function passOn(socket: WebSocket, host: RelayHost, keepsFocus: boolean): Promise<void> {
   const connection = host.getConnection();
   const early: string[] = [];
   const keep = (text: unknown) => early.push(String(text));
@@ -78,6 +84,7 @@ async function passOn(socket: WebSocket, host: RelayHost): Promise<void> {
     const reject = ({ message }: Error) =>
       write({ id, sessionId, error: { code: -32000, message } });
     const session = connection.session(sessionId ?? root.id);
+    if (method === 'Emulation.setFocusEmulationEnabled' && keepsFocus) return resolve({});
     if (method === 'Emulation.setFocusEmulationEnabled' && host.mayBeInactive(session.targetId)) {
       whenNavigated(session).then(
         () => session.post(method, params),
