@@ -15,6 +15,8 @@ import { isDiskFull } from '../core/disk-full.ts';
 
 const textExtensions = /^\.(?:html?|[mc]?js|jsx|tsx?|css|json|svg|txt|md|ya?ml|xml)$/i;
 const skippedFolders = ['.git', 'node_modules'];
+/** Other former names are parts of ordinary words, so they count only beside one of these. */
+const unmistakableNames = /quarn(?:strell|velk|agent)|plim[-_]?bridge|\bvelk\.json\b/i;
 
 /** Runs one step on one path and returns undefined if it fails. */
 type Guard = <T>(
@@ -23,7 +25,22 @@ type Guard = <T>(
   work: (path: string) => Promise<T>,
 ) => Promise<T | undefined>;
 
-/** Never throws and never renames the folder itself. An app that is current keeps every byte. */
+/** Whether an app with these files was made for the former brand. */
+export async function isOfFormerBrand(
+  files: Iterable<{ path: string; read(): Promise<Buffer> }>,
+): Promise<boolean> {
+  for (const { path, read } of files) {
+    if (unmistakableNames.test(basename(path))) return true;
+    if (!textExtensions.test(extname(path))) continue;
+    if (unmistakableNames.test((await read()).toString('latin1'))) return true;
+  }
+  return false;
+}
+
+/**
+ * Never throws and never renames the folder itself. An app that names the former brand nowhere keeps
+ * every byte.
+ */
 export async function rebrandAppDir(
   folder: string,
 ): Promise<{ changed: boolean; errors: string[] }> {
@@ -32,7 +49,11 @@ export async function rebrandAppDir(
     work(path).catch((error) => void errors.push(`${step} ${path}: ${messageOf(error)}`));
 
   const changed = await guarded('rebrandAppDir', folder, async () => {
-    if (!existsSync(folder) || !(await rewriteContents(folder, guarded))) return false;
+    if (!existsSync(folder)) return false;
+    const files = (await listChildrenFirst(folder)).filter(({ isFile }) => isFile);
+    const unread = files.map(({ path }) => ({ path, read: () => readFile(path) }));
+    if (!(await isOfFormerBrand(unread))) return false;
+    await rewriteContents(folder, guarded);
     await renameAndRehash(folder, guarded);
     return true;
   });
@@ -58,13 +79,11 @@ export async function rebrandContainer(folder: string): Promise<string[]> {
   return errors;
 }
 
-/** Returns whether any file changed. */
-async function rewriteContents(folder: string, guarded: Guard): Promise<boolean> {
+async function rewriteContents(folder: string, guarded: Guard): Promise<void> {
   const texts = (await listChildrenFirst(folder)).filter(
     ({ path, isFile }) => isFile && textExtensions.test(extname(path)),
   );
-  const rewritten = await mapConcurrently(texts, ({ path }) => guarded('content', path, rewrite));
-  return rewritten.includes(true);
+  await mapConcurrently(texts, ({ path }) => guarded('content', path, rewrite));
 }
 
 async function renameAndRehash(folder: string, guarded: Guard): Promise<void> {
@@ -87,16 +106,15 @@ async function listChildrenFirst(folder: string): Promise<{ path: string; isFile
 }
 
 /** A file in another encoding would be ruined by decoding it as UTF-8, so it stays as it is. */
-async function rewrite(path: string): Promise<boolean> {
+async function rewrite(path: string): Promise<void> {
   const bytes = await readFile(path);
-  if (!isUtf8(bytes)) return false;
+  if (!isUtf8(bytes)) return;
   const text = bytes.toString('utf8');
   const renamed = brandRename(text);
-  if (renamed === text) return false;
+  if (renamed === text) return;
   const { mode } = await stat(path);
   await atomicWrite(path, renamed, { mode });
   await chmod(path, mode);
-  return true;
 }
 
 async function renameEntry(path: string): Promise<void> {

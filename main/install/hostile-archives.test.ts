@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { zipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import { packAppDir } from '../../contracts/package/zip/pack.ts';
-import { peekJsonFile, peekManifestJson } from '../../contracts/package/zip/unpack.ts';
+import { listPackageFiles, peekManifestJson } from '../../contracts/package/zip/unpack.ts';
 import { useInstallFolders } from '../../testing/install-folders.ts';
 import {
   readFiles,
@@ -84,12 +84,10 @@ test.each<[string, () => Uint8Array, string]>([
 });
 
 test('a look into a ZIP bomb does not unpack it', async () => {
-  const peek = (padding: number) => {
-    const handlers = { 'handlers.json': `{"tools":[]}${' '.repeat(padding)}` };
-    return peekJsonFile(zipOf(sampleFiles({}, handlers)), 'handlers.json');
-  };
-  expect(await peek(10)).toEqual({ tools: [] });
-  expect(await peek(40 * 1024 * 1024)).toBeUndefined();
+  const list = (padding: number) =>
+    listPackageFiles(zipOf(sampleFiles({}, { 'handlers.json': ' '.repeat(padding) })));
+  expect(await list(10)).toHaveLength(3);
+  expect(await list(40 * 1024 * 1024)).toEqual([]);
 });
 
 test('a wrong or malformed checksum is refused before anything is staged', async () => {

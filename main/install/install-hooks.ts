@@ -3,7 +3,6 @@ import type { StagedPackage } from '../../contracts/install/records.ts';
 import { readNormalizedHandlers } from '../../contracts/package/app-dir-reader.ts';
 import { hashComparableAppFiles } from '../app-branch/hash.ts';
 import { readAppRevFast } from '../app-home/app-paths.ts';
-import { rebrandAppDir } from '../app-home/rebrand-app-dir.ts';
 import { listInstalledVersions } from '../app-index/index-database.ts';
 import { getShadowEntry } from '../app-index/shadow-registry.ts';
 import { getLogFacade } from '../logs/services.ts';
@@ -35,7 +34,6 @@ async function beforePlacement(
   { app_id: appId, stagingDir }: StagedPackage,
   previousDir?: string,
 ): Promise<InstallSnapshot> {
-  await rebrand(appId, stagingDir);
   const scheduler = getRuntimeJobScheduler();
   scheduler.assertUpgradeAllowed(appId, readLifecycle(stagingDir).upgradePolicy);
   await declareAppMcp(stagingDir, appId);
@@ -52,14 +50,6 @@ async function beforePlacement(
     stateSchemaVersion,
     contentHash: previousDir && (await hashComparableAppFiles(previousDir)),
   };
-}
-
-async function rebrand(appId: string, folder: string): Promise<void> {
-  const { changed, errors } = await rebrandAppDir(folder);
-  if (changed) console.log(`[install] ${appId} content rebranded Quarn→Kivo on install`);
-  if (errors.length > 0) {
-    console.warn(`[install] ${appId} rebrand-on-install errors:`, errors.slice(0, 5));
-  }
 }
 
 /** Announces the app last: whoever reloads it then finds its state and jobs up to date. */

@@ -127,6 +127,22 @@ test('both copies of a main install are rebranded, and a shipped sidecar is drop
   expect(meta).toMatchObject({ hasMain: true, branchBaseHash: meta?.mainHash ?? 'a hash' });
 });
 
+test('only a package that names the former brand outright is rebranded', async () => {
+  await useInstallFolders();
+  const texts = 'Golfo del Quarnaro, Dimitar Velkov, PETR HAVELKA, Velkaa';
+  await install({ description: texts }, { files: { 'people.txt': texts } });
+  expect(container()['branch/people.txt']).toBe(texts);
+  expect(getShadowEntry(appId)?.description).toBe(texts);
+
+  const confirmPackage = vi.fn(() => true);
+  await install({ capabilities: ['quarnagent_invoke'] }, { hooks: { confirmPackage } });
+  expect(confirmPackage).toHaveBeenCalledWith(
+    expect.objectContaining({
+      manifest: expect.objectContaining({ capabilities: ['kivoagent_invoke'] }),
+    }),
+  );
+});
+
 test('an update goes to the main copy and replaces the branch only while it is unedited', async () => {
   await useInstallFolders();
   await install({}, { installMode: 'main' });

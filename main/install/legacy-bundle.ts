@@ -6,9 +6,9 @@ import { withContainerLock } from '../app-home/container-lock.ts';
 import { attempt } from './failure.ts';
 import { removeTree } from './file-tree.ts';
 import type { InstallHooks } from './hooks.ts';
-import { describePackage } from './package-record.ts';
+import { describePackage, readAnyManifest } from './package-record.ts';
 import { placePackage, rollBack } from './placement.ts';
-import { writeTextFiles } from './staging.ts';
+import { rebrand, writeTextFiles } from './staging.ts';
 import { createStagingDir } from './work-folders.ts';
 
 export interface LegacyBundle {
@@ -26,11 +26,13 @@ export async function installLegacyBundle(
   bundle: LegacyBundle,
   hooks: InstallHooks,
 ): Promise<InstallResult> {
-  const { appId, manifest } = bundle;
+  const { appId } = bundle;
   let stagingDir: string | undefined;
   try {
     stagingDir = await createStagingDir();
     await writeTextFiles(layOutFiles(bundle), stagingDir);
+    await rebrand(stagingDir);
+    const manifest = readAnyManifest(stagingDir) ?? {};
     const texts = { name: plainText(manifest.name), description: plainText(manifest.description) };
     const pkg = describePackage(appId, { ...manifest, ...texts }, stagingDir);
     await stopAppWork(appId, 'install');

@@ -10,7 +10,9 @@ import { hexDigest } from '../../contracts/package/zip/digest.ts';
 import { checkFilePaths, isV2ZipHeader, KivoZipError } from '../../contracts/package/zip/rules.ts';
 import { unpackKivo, writePackageFiles } from '../../contracts/package/zip/unpack.ts';
 import { isRecord } from '../../contracts/records.ts';
+import { rebrandAppDir } from '../app-home/rebrand-app-dir.ts';
 import { InstallFailure } from './failure.ts';
+import { readAnyManifest } from './package-record.ts';
 
 /** Reads the file once, so that the bytes that were checked are the ones that get installed. */
 export async function readVerifiedArtifact({
@@ -31,10 +33,23 @@ export async function readVerifiedArtifact({
   throw new InstallFailure('E_CHECKSUM', message, { expected, actual });
 }
 
-/** Unpacks a `.kivo` package, or a JSON object whose `files` member maps paths to texts. */
+/**
+ * Unpacks a `.kivo` package, or a JSON object whose `files` member maps paths to texts. Names of the
+ * former brand are replaced at once: whatever judges the package must see what will be installed.
+ */
 export async function extractArtifact(bytes: Buffer, stagingDir: string): Promise<void> {
   if (isV2ZipHeader(bytes)) await unpackKivo(bytes, stagingDir);
   else await writeTextFiles(parseFilesMap(bytes), stagingDir);
+  await rebrand(stagingDir);
+}
+
+export async function rebrand(stagingDir: string): Promise<void> {
+  const { changed, errors } = await rebrandAppDir(stagingDir);
+  const { app_id: appId } = readAnyManifest(stagingDir) ?? {};
+  if (changed) console.log(`[install] ${appId} content rebranded Quarn→Kivo on install`);
+  if (errors.length > 0) {
+    console.warn(`[install] ${appId} rebrand-on-install errors:`, errors.slice(0, 5));
+  }
 }
 
 function parseFilesMap(bytes: Buffer): Record<string, unknown> {

@@ -68,6 +68,10 @@ test('a server or a migration script needs the same consent as running programs,
   for (const files of migrations) expect(await ask(files)).toEqual([true, 'host.process.spawn']);
   const declared = ['host:process.spawn'];
   expect(await ask({ 'entry.mjs': '' }, declared)).toEqual([true, ...declared]);
+  // The install replaces the names of the former brand, which gives these packages more rights.
+  expect(await ask({}, ['quarnagent_invoke'])).toEqual([true, 'kivoagent_invoke']);
+  const formerName = { 'velk.json': JSON.stringify({ handlers: { lifecycle } }) };
+  expect(await ask(formerName)).toEqual([true, 'host.process.spawn']);
 });
 
 test('unpacking gives the app the assigned id, and never overwrites a container', async () => {

@@ -3,6 +3,7 @@ import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import { brandRename } from '../../contracts/brand-rename.ts';
 import { declaredCapabilities } from '../../contracts/capabilities/legacy-permissions.ts';
 import { resolveCapability } from '../../contracts/capabilities/registry.ts';
 import type {
@@ -17,11 +18,16 @@ import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
 import { lineageOf } from '../../contracts/package/lineage.ts';
 import { packageChecksum } from '../../contracts/package/zip/digest.ts';
 import { isV2ZipHeader } from '../../contracts/package/zip/rules.ts';
-import { peekJsonFile, peekManifestJson, unpackKivo } from '../../contracts/package/zip/unpack.ts';
-import { isRecord, isText, recordsOf } from '../../contracts/records.ts';
+import {
+  listPackageFiles,
+  peekManifestJson,
+  unpackKivo,
+} from '../../contracts/package/zip/unpack.ts';
+import { isRecord, isText, parseRecord, recordsOf } from '../../contracts/records.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import { getAppContainerDir, resolveAppDir, sanitizeAppId } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
+import { isOfFormerBrand } from '../app-home/rebrand-app-dir.ts';
 import { ensureDnaIdentity } from '../app-index/lineage.ts';
 import { refreshInstalledAppWebContentsFromDisk } from '../app-lifecycle/reload-app.ts';
 import { installService } from '../install/install-service.ts';
@@ -47,13 +53,16 @@ export async function peekPackage(
 ): Reply<'kivo:import:v2:peek-capabilities'> {
   const found = await readV2Package(bytes);
   if (!found.ok) return found;
-  const { manifest } = found;
+  const { paths, readJson } = await peekFinalFiles(bytes);
+  // Without the files of a package that the install will refuse, its manifest has to do.
+  const manifest = (await readJson('manifest.json')) ?? found.manifest;
   const declared = declaredCapabilities(manifest) ?? [];
-  const files = recordsOf(manifest.entries);
-  const paths = files.map(({ path }) => `${path}`);
-  const requested = requestedCapabilities(manifest, paths, await peekLifecycle(bytes, paths));
+  const legacy = await readJson('kivo.json');
+  const legacyManifest = isRecord(legacy?.manifest) ? legacy.manifest : legacy;
+  const lifecycle = findLifecycle(await readJson('handlers.json'), legacyManifest);
+  const requested = requestedCapabilities(manifest, paths, lifecycle);
   const capabilities = requested.map((name) => resolveCapability(name, locale));
-  const sizes = files.map(({ size }) => Number(size) || 0);
+  const sizes = recordsOf(manifest.entries).map(({ size }) => Number(size) || 0);
   return {
     ok: true,
     manifest: { ...previewOf(manifest), capabilities: declared },
@@ -66,15 +75,20 @@ export async function peekPackage(
   };
 }
 
-async function peekLifecycle(bytes: Uint8Array, paths: readonly string[]) {
-  // Some file systems ignore the case.
-  const read = async (name: string) => {
-    const path = paths.find((one) => one.toLowerCase() === name);
-    return path === undefined ? undefined : peekJsonFile(bytes, path);
+/** The package's files as the install will leave them, with the names of the former brand replaced. */
+async function peekFinalFiles(bytes: Uint8Array) {
+  const files = await listPackageFiles(bytes);
+  const rename = (await isOfFormerBrand(files)) ? brandRename : (text: string) => text;
+  return {
+    paths: files.map(({ path }) => rename(path)),
+    async readJson(name: string) {
+      // Some file systems ignore the case. A renamed file replaces no other.
+      const file =
+        files.find(({ path }) => path.toLowerCase() === name) ??
+        files.find(({ path }) => rename(path).toLowerCase() === name);
+      return file && parseRecord(rename(new TextDecoder().decode(await file.read())));
+    },
   };
-  const legacy = await read('kivo.json');
-  const legacyManifest = isRecord(legacy?.manifest) ? legacy.manifest : legacy;
-  return findLifecycle(await read('handlers.json'), legacyManifest);
 }
 
 function describeReplacement(manifest: Manifest): Pick<PackagePeek, 'replaces' | 'sharesId'> {

@@ -29,18 +29,12 @@ export async function peekManifestJson(
   }
 }
 
-/** Another JSON object of the archive, likewise. Refuses the archives that `unpackKivo` refuses. */
-export async function peekJsonFile(
-  bytes: Uint8Array,
-  path: string,
-): Promise<Record<string, unknown> | undefined> {
+/** The archive's files, unread; none if `unpackKivo` would refuse the archive. */
+export async function listPackageFiles(bytes: Uint8Array): Promise<ArchiveEntry[]> {
   try {
-    const files = selectFiles(await listArchive(bytes), bytes.length);
-    const entry = files.find((one) => one.path === path);
-    const value: unknown = entry && JSON.parse(new TextDecoder().decode(await entry.read()));
-    return isRecord(value) ? value : undefined;
+    return selectFiles(await listArchive(bytes), bytes.length);
   } catch {
-    return undefined;
+    return [];
   }
 }
 
