@@ -1,6 +1,7 @@
 // Assembles the engine from its model route, folders, prompts and host providers.
 import type { EngineOptions, KivoAgentEngine, ToolRouter } from '@kivostrell/kivoagent';
 import type { StartConfig } from '../../contracts/ipc/engine.ts';
+import { getAppsRoot } from '../app-home/app-paths.ts';
 import { getFlags } from '../core/flags.ts';
 import { getFileBroker } from '../file-broker/services.ts';
 import { readSystemPrompt, syncAgentTexts, syncWorkspaceDesignDoc } from './agent-texts.ts';
@@ -40,6 +41,7 @@ export async function createEngine(
     memoryDir: getKivoAgentMemoryDir(),
     memoryDbPath: getMemoryDbPath(),
     systemPrompt,
+    appsDir: getAppsRoot(),
     execProvider: createExecProvider(),
     terminalProvider,
     appDataProvider: createAppDataProvider(),

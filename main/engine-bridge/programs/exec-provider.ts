@@ -2,7 +2,8 @@
 // run is treated as if the user had typed the command, while work on apps has an allowlist.
 
 import type { ExecProvider, ExecResult } from '@kivostrell/kivoagent';
-import { commandBasename, programsForApps } from '@kivostrell/kivoagent/tools/command-policy';
+import { commandBasename } from '@kivostrell/kivoagent/tools/command-kinds';
+import { programsForApps } from '@kivostrell/kivoagent/tools/command-policy';
 import { replaceInvisible } from '@kivostrell/node-kit/invisible-text';
 import { endTree, startTree } from '@kivostrell/node-kit/process-tree';
 import { withoutModelKeys } from '../../../contracts/engine/model-keys.ts';
@@ -11,7 +12,12 @@ import { getMainWindow } from '../../core/main-window.ts';
 import { runOpContext } from '../runs/run-scope.ts';
 import { acquireNamedApps } from './acquire-apps.ts';
 import { requestCommandApprovalFromRenderer } from './command-approval.ts';
-import { blockedArgumentRule, hasChatHardDeny, withoutDangerousVariables } from './exec-rules.ts';
+import {
+  blockedArgumentRule,
+  hasChatHardDeny,
+  utf8Variables,
+  withoutDangerousVariables,
+} from './exec-rules.ts';
 
 const defaultTimeoutMs = 30_000;
 const maxOutputBytes = 10 * 1024 * 1024;
@@ -38,7 +44,7 @@ export function createExecProvider(): ExecProvider {
         if (decision === 'deny') return refusal('Command denied by user');
         if (decision === 'session') allowedCommands.add(program);
       }
-      const all = { ...withoutModelKeys(process.env), ...env };
+      const all = { ...utf8Variables, ...withoutModelKeys(process.env), ...env };
       const spawnOptions = { cwd, env: isChat() ? withoutDangerousVariables(all) : all };
       await acquireNamedApps([program, ...args].map(quote).join(' '), cwd);
       // `spawn` throws instead of emitting "error" for some input: a NUL byte, a file as `cwd`.

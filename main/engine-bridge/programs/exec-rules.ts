@@ -8,6 +8,9 @@ const blockedArguments: Readonly<Record<string, readonly RegExp[]>> = {
   git: [/^push\b.*--force/s, /^reset\s+--hard/],
 };
 
+/** On Windows, Python otherwise reads and prints in the system's code page. */
+export const utf8Variables = { PYTHONUTF8: '1' };
+
 /** These variables inject code into a program. */
 const dangerousVariables = new Set([
   'node_options',

@@ -4,32 +4,19 @@ const maxBufferedBytes = 4 * 1024 * 1024;
 
 /** Buffers the last 4 MiB of a stream's output and tracks how much has been read. */
 export class OutputLog {
-  #decoder = new StringDecoder('utf8');
-  readonly #consoleDecoder: TextDecoder | undefined;
+  readonly #decoder = new StringDecoder('utf8');
   #pieces: { text: string; bytes: number }[] = [];
   #keptBytes = 0;
   /** The total number of characters received, including those already dropped. */
   #totalLength = 0;
   #takenLength = 0;
 
-  /** Text that is not UTF-8 is in `consoleEncoding`, if there is one. */
-  constructor(consoleEncoding?: string) {
-    this.#consoleDecoder = consoleEncoding ? new TextDecoder(consoleEncoding) : undefined;
-  }
-
   append(bytes: Buffer): void {
-    const text = this.#decode(bytes);
+    const text = this.#decoder.write(bytes);
     this.#pieces.push({ text, bytes: bytes.length });
     this.#totalLength += text.length;
     this.#keptBytes += bytes.length;
     while (this.#keptBytes > maxBufferedBytes) this.#keptBytes -= this.#pieces.shift()?.bytes ?? 0;
-  }
-
-  #decode(bytes: Buffer): string {
-    const text = this.#decoder.write(bytes);
-    if (!this.#consoleDecoder || !text.includes('\ufffd')) return text;
-    this.#decoder = new StringDecoder('utf8');
-    return this.#consoleDecoder.decode(bytes, { stream: true });
   }
 
   get text(): string {

@@ -12,8 +12,7 @@ import { beginWritingRun } from '../runs/writing-run.ts';
 import { registerCommandApprovalIPC } from './command-approval.ts';
 import { createExecProvider } from './exec-provider.ts';
 import { blockedArgumentRule, hasChatHardDeny } from './exec-rules.ts';
-import { OutputLog } from './output-log.ts';
-import { createTerminalProvider } from './terminal-provider.ts';
+import { buildShellInvocation, createTerminalProvider } from './terminal-provider.ts';
 
 // Shells would add a warning of a locale that is not installed.
 process.env.LC_ALL = 'C';
@@ -191,13 +190,6 @@ test('background output is delivered once, in whole characters, and the process 
   expect(() => process.kill(pid, 0)).toThrow();
 });
 
-test("text in the console's encoding is readable beside UTF-8, wherever it is split", () => {
-  const log = new OutputLog('gbk');
-  const [utf8, gbk] = [Buffer.from('文件\n'), Buffer.from([0xd5, 0xc5, 0xc8, 0xfd, 0x0a])];
-  for (const piece of [utf8.subarray(0, 4), utf8.subarray(4), gbk, utf8]) log.append(piece);
-  expect(log.text).toBe('文件\n张三\n文件\n');
-});
-
 test('polling an ended background command gives its exit code', async () => {
   const terminal = createTerminalProvider(() => undefined);
   const { sessionId } = await terminal.spawn('exit 3');
@@ -224,6 +216,15 @@ test('a server left running by a command line is killed on shutdown', async () =
   expect(isRunning(Number(stdout))).toBe(true);
   endAllTrees();
   await vi.waitFor(() => expect(isRunning(Number(stdout))).toBe(false));
+});
+
+test('PowerShell and Python print UTF-8', async () => {
+  for (const kind of ['pwsh', 'powershell'] as const) {
+    const { args } = buildShellInvocation({ kind, program: kind }, 'dir');
+    expect(args.at(-1)).toMatch(/OutputEncoding = .*UTF8.*; dir$/);
+  }
+  const { stdout } = await createTerminalProvider(() => undefined).execute('echo "$PYTHONUTF8"');
+  expect(stdout).toBe('1\n');
 });
 
 test('allowlist names are case-sensitive', () => {

@@ -6,8 +6,7 @@ import { endTree, guardTree, killProcessTree, startTree } from '@kivostrell/node
 import { withoutModelKeys } from '../../../contracts/engine/model-keys.ts';
 import { runOpContext } from '../runs/run-scope.ts';
 import { acquireNamedApps } from './acquire-apps.ts';
-import { findConsoleEncoding } from './console-encoding.ts';
-import { withoutDangerousVariables } from './exec-rules.ts';
+import { utf8Variables, withoutDangerousVariables } from './exec-rules.ts';
 import { OutputLog } from './output-log.ts';
 
 const defaultTimeoutMs = 30_000;
@@ -35,13 +34,13 @@ export function createTerminalProvider(
   const processes = new Map<string, TrackedProcess>();
   let count = 0;
 
-  const start = (commandLine: string, workdir: string | undefined, encoding?: string) => {
+  const start = (commandLine: string, workdir: string | undefined) => {
     const isChat = runOpContext.getStore()?.op === 'chat';
-    const env = withoutModelKeys(isChat ? withoutDangerousVariables(process.env) : process.env);
+    const own = withoutModelKeys(isChat ? withoutDangerousVariables(process.env) : process.env);
     const { program, args } = buildShellInvocation(getShellProfile(), commandLine);
-    const child = startTree(program, args, { cwd: workdir, env });
-    const stdout = new OutputLog(encoding);
-    const stderr = new OutputLog(encoding);
+    const child = startTree(program, args, { cwd: workdir, env: { ...utf8Variables, ...own } });
+    const stdout = new OutputLog();
+    const stderr = new OutputLog();
     child.stdout.on('data', (bytes: Buffer) => stdout.append(bytes));
     child.stderr.on('data', (bytes: Buffer) => stderr.append(bytes));
     return { child, stdout, stderr };
@@ -49,10 +48,9 @@ export function createTerminalProvider(
 
   return {
     async execute(commandLine, { timeout = defaultTimeoutMs, workdir } = {}) {
-      const encoding = await findConsoleEncoding();
       await acquireNamedApps(commandLine, workdir);
       const startedAt = Date.now();
-      const { child, stdout, stderr } = start(commandLine, workdir, encoding);
+      const { child, stdout, stderr } = start(commandLine, workdir);
       runOpContext.getStore()?.work?.hold(child);
       return new Promise((resolve) => {
         const settle = (exitCode: number, errors: string) => {
@@ -70,12 +68,11 @@ export function createTerminalProvider(
     },
 
     async spawn(commandLine, { workdir } = {}) {
-      const encoding = await findConsoleEncoding();
       await acquireNamedApps(commandLine, workdir);
       makeRoom(processes);
       count += 1;
       const sessionId = `term-${Date.now()}-${count}`;
-      const { child, stdout, stderr } = start(commandLine, workdir, encoding);
+      const { child, stdout, stderr } = start(commandLine, workdir);
       guardTree(child);
       const tracked: TrackedProcess = {
         command: commandLine,
@@ -140,7 +137,11 @@ export function createTerminalProvider(
   };
 }
 
-function buildShellInvocation(
+/** PowerShell and what it starts print in the system's code page otherwise. There may be no console. */
+const printUtf8 =
+  'try { [Console]::OutputEncoding = New-Object Text.UTF8Encoding $false } catch {}; ';
+
+export function buildShellInvocation(
   profile: ShellProfile | undefined,
   commandLine: string,
 ): { program: string; args: string[] } {
@@ -148,7 +149,10 @@ function buildShellInvocation(
   switch (profile?.kind) {
     case 'pwsh':
     case 'powershell':
-      return { program, args: ['-NoProfile', '-NonInteractive', '-Command', commandLine] };
+      return {
+        program,
+        args: ['-NoProfile', '-NonInteractive', '-Command', printUtf8 + commandLine],
+      };
     case 'cmd':
       return { program, args: ['/c', commandLine] };
     case 'wsl':

@@ -576,6 +576,49 @@ test('a risky command never runs without approval', async () => {
   expect(execute).toHaveBeenCalledTimes(1);
 });
 
+test('after a refused command the agent asks before any other that does more than read', async () => {
+  const ran: string[] = [];
+  const execute = async (command: string) => {
+    ran.push(command);
+    return { stdout: '', stderr: '', exitCode: 0, durationMs: 1 };
+  };
+  const terminal = (command: string) => ({ name: 'terminal', input: { command } });
+  const { engine, start } = await open(
+    [
+      {
+        tools: [
+          terminal('mv a b'),
+          terminal('rm -r build'),
+          terminal('mv build old'),
+          { name: 'exec', input: { command: 'mv', args: ['build', 'old'] } },
+          { name: 'execute_code', input: { language: 'node', code: 'fs.rmSync("build")' } },
+          { name: 'delete_file', input: { path: 'build/a.txt' } },
+          terminal('ls build'),
+        ],
+      },
+      { text: 'ok' },
+    ],
+    {
+      terminalProvider: { execute } as unknown as TerminalProvider,
+      execProvider: { exec: (...call) => execute(call.flat().join(' ')) },
+    },
+  );
+  const asked: string[] = [];
+  for await (const event of start('Clean up', { op: 'chat' })) {
+    if (event.type !== 'confirm_request') continue;
+    asked.push(event.description.split('\n').at(-1) ?? '');
+    engine.confirmAction(event.toolUseId, false);
+  }
+  expect(ran).toEqual(['mv a b', 'ls build']);
+  expect(asked).toEqual([
+    'rm -r build',
+    'mv build old',
+    'mv build old',
+    'fs.rmSync("build")',
+    'delete_file build/a.txt',
+  ]);
+});
+
 test('an allowlisted command needs approval when its cwd is outside the app', async () => {
   const execute = vi.fn(async () => ({ stdout: '', stderr: '', exitCode: 0, durationMs: 1 }));
   const touch = (cwd: string) => ({ name: 'terminal', input: { command: 'touch a', cwd } });

@@ -145,6 +145,9 @@ class Engine implements KivoAgentEngine {
         memory: this.#memory,
         emit,
         outbox: [],
+        // File systems count in fractions of a millisecond.
+        startedAt: Date.now() + 1,
+        commands: { allowedWrites: [], hasRefused: false },
       };
       const loop = new RunLoop({
         run,

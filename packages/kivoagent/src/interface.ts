@@ -480,6 +480,8 @@ export interface EngineOptions extends ModelRoute {
    */
   systemPrompt?: string;
 
+  /** The folder of all apps. Commands of a chat may change them unasked, as its file tools do. */
+  appsDir?: string;
   /** Without a broker the engine can read apps but not change them. */
   fileBroker?: FileBroker;
   execProvider?: ExecProvider;

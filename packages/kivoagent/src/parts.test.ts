@@ -204,23 +204,10 @@ test('command lines are allowed, need approval or are refused, depending on the 
     [':(){ :|:& };:', 'refuse', 'refuse'],
   ];
   for (const [line, work, chat] of cases) {
-    expect([judgeCommandLine(line, false).kind, judgeCommandLine(line, true).kind], line).toEqual([
-      work,
-      chat,
-    ]);
-  }
-});
-
-test('on Windows a chat asks before it deletes folders, whatever the command is called', () => {
-  const cases: [string, 'allow' | 'ask' | 'refuse'][] = [
-    ['Remove-Item -Recurse -Force build', 'ask'],
-    ['cd "C:\\My Apps\\"; ri build -r', 'ask'],
-    ['cmd /c "rd /s /q build"', 'ask'],
-    ['Remove-Item -Recurse "C:\\"', 'refuse'],
-    ['Remove-Item -Force .\\old.txt; rmdir empty', 'allow'],
-  ];
-  for (const [line, verdict] of cases) {
-    expect(judgeCommandLine(line, true, 'win32').kind, line).toBe(verdict);
+    expect(
+      [false, true].map((isChat) => judgeCommandLine(line, { isChat }).kind),
+      line,
+    ).toEqual([work, chat]);
   }
 });
 

@@ -5,7 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { findProgram } from '../shell-profile.ts';
-import { describeResult } from './commands.ts';
+import { judgeProgram } from './command-policy.ts';
+import { describeResult, scopeOf, settle } from './commands.ts';
 import { defineTool, failed } from './tool.ts';
 
 export type CodeLanguage = 'python' | 'node';
@@ -47,17 +48,19 @@ export const codeTool = defineTool({
     code: z.string().min(1),
     timeout_ms: z.int().min(1).max(600_000).default(120_000),
   }),
-  async run({ language, code, timeout_ms }, { host, request }) {
+  async run({ language, code, timeout_ms }, call) {
+    const { host, request } = call;
     if (!host.execProvider) return failed('Programs cannot be run here.');
     const interpreter = findInterpreter(request.workspaceDir, language);
     if (!interpreter) return failed(missingRuntime(request.workspaceDir, language));
+    const verdict = judgeProgram([language], scopeOf(call, request.appDir), code);
+    const refusal = await settle(verdict, code, undefined, call);
+    if (refusal) return failed(refusal);
     const dir = await mkdtemp(join(tmpdir(), 'agent-code-'));
     try {
       const file = join(dir, programs[language].file);
       await writeFile(file, code);
-      // On Windows, Python otherwise prints in the system's code page, and fails for other characters.
-      const env = { PYTHONIOENCODING: 'utf-8' };
-      const options = { cwd: request.appDir, timeout: timeout_ms, env };
+      const options = { cwd: request.appDir, timeout: timeout_ms };
       return describeResult(await host.execProvider.exec(interpreter, [file], options));
     } finally {
       await rm(dir, { recursive: true, force: true });

@@ -1,11 +1,20 @@
 // Decides whether a command line runs, needs approval or is refused. The host's terminal has no
 // rules of its own.
-import { parsePlainLine, scanCommands } from './shell-parser.ts';
+import {
+  commandBasename,
+  isReader,
+  isWrapper,
+  isWrapperArgument,
+  unsafeArguments,
+  withoutGitOptions,
+} from './command-kinds.ts';
+import { findOutsideWrites, type OutsideWrite, type WorkPlace } from './outside-files.ts';
+import { parsePlainLine, type SimpleCommand, scanCommands } from './shell-parser.ts';
 
 export type Verdict =
   | { kind: 'allow' }
   /** Needs approval. The reason is shown in the user's language. */
-  | { kind: 'ask'; reason: string; reasonZh: string }
+  | { kind: 'ask'; reason: string; reasonZh: string; writes?: readonly OutsideWrite[] }
   | { kind: 'refuse'; reason: string };
 
 const allow: Verdict = { kind: 'allow' };
@@ -29,14 +38,6 @@ const allowlist = new Set([
     ' ',
   ),
 ]);
-/** Arguments with which an allowlisted utility writes a file, runs a program or leaves the folder. */
-const unsafeArguments: Readonly<Record<string, (args: string[]) => boolean>> = {
-  cd: (args) => args.length !== 1 || !/^[^-+]/.test(args[0] ?? ''),
-  find: (args) => args.some((arg) => /^-(exec|ok|delete|fprint|fls|files0)/.test(arg)),
-  sort: (args) => args.some((arg) => arg.startsWith('-') && !/^-[bfhnruV]*([kt].*)?$/.test(arg)),
-  // A second operand is the output file.
-  uniq: (args) => args.filter((arg) => !/^-[cdiu]+$/.test(arg)).length > 1,
-};
 /** An absolute or home path or a `..` segment, also as the value of an option. */
 const outsidePath = /(^|^-\w+|=)([/\\~]|[A-Za-z]:[/\\])|(^|^-\w+|[=/\\])\.\.([/\\]|$)/;
 export const leavesAppFolder = ask(
@@ -44,33 +45,85 @@ export const leavesAppFolder = ask(
   '它会访问应用文件夹之外的位置',
 );
 const catastrophic = /^(mkfs(\..+)?|shutdown|reboot|halt|poweroff|init)$/;
+const catastrophicOnWindows =
+  /^(format|(format|clear|initialize)-(volume|disk)|remove-partition|diskpart|(stop|restart)-computer)$/;
 /** The commands of Windows that delete folders, given `-Recurse` or `/s`. */
 const windowsDeleters = /^(remove-item|ri|rd|rmdir|del|erase)$/;
-const shells = /^(sh|bash|zsh|dash|fish|pwsh|powershell|cmd)$/;
-/** Programs and shell keywords that run the command that follows them. */
-const wrappers =
-  /^(sudo|doas|env|nohup|time|timeout|nice|ionice|setsid|stdbuf|busybox|xargs|exec|command|builtin|if|then|elif|else|while|until|do|!)$/;
-/** Options, assignments, numbers and durations between a wrapper and its command. */
-const isWrapperArgument = (word: string) => /^-|=|^\d+(\.\d+)?[smhd]?$/.test(word);
+/** Such as `[IO.Directory]::Delete`, and the method of an object in parentheses. */
+const deletingMethod = /(\]::|^\.)delete/;
+const shells = /^(sh|bash|zsh|dash|fish|pwsh|powershell|cmd|source|\.)$/;
+const interpreters = /^(python[\d.]*|node|deno|bun|perl|ruby|php)$/;
+const administrators = /^(sudo|doas|pkexec|su|runuser)$/;
 const disks = String.raw`\/dev\/(sd|nvme|disk|hd|mmcblk|loop)`;
 
+const asAdministrator = ask('it runs with the rights of the administrator', '它以管理员权限运行');
+const runsReceived = ask('it runs a program that it has just received', '它会运行刚刚收到的程序');
+const afterDenial = ask(
+  'you have refused something in this run, and it may do more than read',
+  '你在本次任务中拒绝过操作，而它可能不只是读取',
+);
+
+export interface CommandScope {
+  /** The user's own chat, in which commands run unasked unless they can destroy something. */
+  isChat: boolean;
+  place?: WorkPlace;
+  /** What the user has allowed in this run. */
+  allowedWrites?: readonly OutsideWrite[];
+  /** The user has refused something in this run, and the agent may try another way. */
+  hasRefused?: boolean;
+  platform?: NodeJS.Platform;
+}
+
 /**
- * In a chat only destructive commands need approval. In any other scope everything does, except
- * plain lines of allowlisted programs.
+ * In a chat, commands need approval if they can destroy something or change files outside the agent's
+ * folders. In any other scope everything does, except plain lines of allowlisted programs.
  */
-export function judgeCommandLine(
-  line: string,
-  isChat: boolean,
-  platform = process.platform,
-): Verdict {
+export function judgeCommandLine(line: string, scope: CommandScope): Verdict {
   // For the shell of Windows, a backslash escapes nothing: "C:\" ends at its second quote.
-  const danger = findDanger(platform === 'win32' ? line.replaceAll('\\', '/') : line);
-  if (isChat || danger.kind !== 'allow') return danger;
+  const { isChat, hasRefused, platform = process.platform } = scope;
+  const text = platform === 'win32' ? line.replaceAll('\\', '/') : line;
+  const danger = findDanger(text, { left: maxInnerCommands, platform });
+  if (danger.kind !== 'allow') return danger;
+  if (hasRefused && !onlyReads(line)) return afterDenial;
+  if (isChat) return judgeWrites(scanCommands(text), scope);
   const commands = parsePlainLine(line);
   if (!commands) {
     return ask('it uses shell syntax that cannot be checked', '它使用了无法检查的 shell 语法');
   }
   return strictest(commands.map(checkAllowlist));
+}
+
+/**
+ * Judges a program that runs without a shell, with its `input` if that is a script. Outside the chat
+ * scope the host has rules of its own.
+ */
+export function judgeProgram(words: string[], scope: CommandScope, input = ''): Verdict {
+  const [program = '', ...args] = words;
+  if (scope.hasRefused && !isReader(program, args)) return afterDenial;
+  if (!scope.isChat) return allow;
+  const command = { words, input, assigned: [], outputs: [], isPiped: false };
+  const { platform = process.platform } = scope;
+  const danger = judgeOuterCommand(command, undefined, { left: maxInnerCommands, platform });
+  // In its own folders, the agent may delete folders in this way.
+  return danger.kind === 'allow' || danger === deletesFolders
+    ? judgeWrites([command], scope)
+    : danger;
+}
+
+function judgeWrites(commands: SimpleCommand[], scope: CommandScope): Verdict {
+  const { place, allowedWrites = [] } = scope;
+  const writes = (place ? findOutsideWrites(commands, place) : []).filter(
+    ({ program, path }) =>
+      !allowedWrites.some((one) => one.program === program && one.path === path),
+  );
+  if (writes.length === 0) return allow;
+  const paths = [...new Set(writes.map(({ path }) => path))].join(', ');
+  return {
+    kind: 'ask',
+    reason: `it may change or remove what lies outside the agent’s folders: ${paths}`,
+    reasonZh: `它可能会修改或删除智能体文件夹之外的内容：${paths}`,
+    writes,
+  };
 }
 
 function checkAllowlist([program = '', ...args]: string[]): Verdict {
@@ -90,78 +143,94 @@ const strictest = (verdicts: Verdict[]): Verdict =>
 const maxInnerCommands = 500;
 interface Effort {
   left: number;
+  platform: NodeJS.Platform;
 }
 class TooManyCommands extends Error {}
 
-function findDanger(line: string, effort?: Effort): Verdict {
+function findDanger(line: string, effort: Effort): Verdict {
   if (/:\s*\(\s*\)\s*\{.*:\s*\|\s*:/.test(line)) {
     return { kind: 'refuse', reason: 'it starts itself over and over' };
   }
   if (new RegExp(`>\\s*${disks}`, 'i').test(line)) return overDisk;
-  const judge = effort ? judgeCommand : judgeOuterCommand;
-  return strictest(
-    scanCommands(line).map(({ words, isPiped }) =>
-      judge(words, isPiped, effort ?? { left: maxInnerCommands }),
-    ),
-  );
+  const judge = effort.left === maxInnerCommands ? judgeOuterCommand : judgeCommand;
+  const commands = scanCommands(line);
+  return strictest(commands.map((command, at) => judge(command, commands[at - 1], effort)));
 }
 
-function judgeOuterCommand(...command: Parameters<typeof judgeCommand>): Verdict {
+function judgeOuterCommand(
+  command: SimpleCommand,
+  previous: SimpleCommand | undefined,
+  effort: Effort,
+): Verdict {
   try {
-    return judgeCommand(...command);
+    return judgeCommand(command, previous, { ...effort });
   } catch (error) {
     if (!(error instanceof TooManyCommands)) throw error;
     return ask('it holds too many commands within commands', '它嵌套了太多命令');
   }
 }
 
-function judgeCommand(words: string[], isPiped: boolean, effort: Effort): Verdict {
+function judgeCommand(
+  command: SimpleCommand,
+  previous: SimpleCommand | undefined,
+  effort: Effort,
+): Verdict {
   if (effort.left-- === 0) throw new TooManyCommands();
   // Some file systems ignore case, so `RM` may be `rm`.
-  const program = commandBasename(words[0] ?? '').toLowerCase();
-  const args = words.slice(1);
-  const joined = args.join(' ');
+  const program = commandBasename(command.words[0] ?? '').toLowerCase();
+  const args = command.words.slice(1);
+  const judgeInner = (words: string[]) => judgeCommand({ ...command, words }, previous, effort);
 
-  if (wrappers.test(program)) {
-    const verdict = judgeWrapped(args, isPiped, effort);
-    if (verdict.kind !== 'allow' || !/^(sudo|doas)$/.test(program)) return verdict;
-    return ask('it runs with the rights of the administrator', '它以管理员权限运行');
+  if (isWrapper(program)) {
+    const verdict = judgeWrapped(args, judgeInner, effort);
+    return verdict.kind === 'allow' && administrators.test(program) ? asAdministrator : verdict;
   }
-  const catastrophe = catastropheOf(program, args);
+  const catastrophe = catastropheOf(program, args, effort.platform);
   if (catastrophe === 'disk') return overDisk;
   if (catastrophe === 'root') return deletesRoot;
   if (catastrophe) return { kind: 'refuse', reason: `${program} is never run` };
-  if (program === 'eval') return findDanger(joined, effort);
+  if (program === 'eval') return findDanger(args.join(' '), effort);
   if (program === 'find') {
     if (args.includes('-delete')) return deletesFolders;
     const actions = args.flatMap((word, at) => (/^-(exec|ok)(dir)?$/.test(word) ? at + 1 : []));
-    return strictest(actions.map((at) => judgeCommand(args.slice(at), isPiped, effort)));
+    return strictest(actions.map((at) => judgeInner(args.slice(at))));
   }
   if (program === 'rm' && args.some(isRecursive)) return deletesFolders;
   if (windowsDeleters.test(program) && args.some((word) => /^(-r|\/s$)/i.test(word))) {
     return args.some(isRoot) ? deletesRoot : deletesFolders;
   }
-  if (shells.test(program)) {
-    const script = args[args.findIndex((word) => /^(-\w*c|\/c|-Command)$/i.test(word)) + 1];
-    if (script && script !== args[0]) return findDanger(script, effort);
-    if (isPiped)
-      return ask('it runs a program that it has just received', '它会运行刚刚收到的程序');
+  if (deletingMethod.test(program)) return deletesFolders;
+  if (shells.test(program) || administrators.test(program)) {
+    const option = args.findIndex((word) => /^(-\w*c|\/c|-Command)$/i.test(word));
+    const script = option < 0 ? command.input : (args[option + 1] ?? '');
+    const verdict = findDanger(script, effort);
+    if (verdict.kind !== 'allow') return verdict;
+    if (administrators.test(program)) return asAdministrator;
+    if (command.isPiped && option < 0) return runsReceived;
   }
-  if (program === 'git' && isLossy(joined.replace(gitOptions, ''))) {
+  if (interpreters.test(program) && command.isPiped && args.every((word) => word === '-')) {
+    const [source = '', ...given] = previous?.words ?? [];
+    return isReader(source, given) ? allow : runsReceived;
+  }
+  if (program === 'git' && isLossy(withoutGitOptions(args))) {
     return ask('it throws away work that git cannot bring back', '它会丢弃 git 无法恢复的改动');
   }
   return allow;
 }
 
 /** The command after a wrapper's options. A word that follows an option may be its value. */
-function judgeWrapped(args: string[], isPiped: boolean, effort: Effort): Verdict {
+function judgeWrapped(
+  args: string[],
+  judgeInner: (words: string[]) => Verdict,
+  effort: Effort,
+): Verdict {
   const at = args.findIndex((word) => !isWrapperArgument(word));
   if (at < 0) return allow;
-  const verdicts = [judgeCommand(args.slice(at), isPiped, effort)];
+  const verdicts = [judgeInner(args.slice(at))];
   if (args[at - 1]?.startsWith('-')) {
     // `env -S` takes a whole command line.
     verdicts.push(
-      judgeWrapped(args.slice(at + 1), isPiped, effort),
+      judgeWrapped(args.slice(at + 1), judgeInner, effort),
       findDanger(args[at] ?? '', effort),
     );
   }
@@ -175,8 +244,10 @@ function judgeWrapped(args: string[], isPiped: boolean, effort: Effort): Verdict
 export function catastropheOf(
   program: string,
   args: readonly string[],
+  platform = process.platform,
 ): 'program' | 'disk' | 'root' | undefined {
   if (catastrophic.test(program)) return 'program';
+  if (platform === 'win32' && catastrophicOnWindows.test(program)) return 'program';
   if (program === 'dd' && new RegExp(`\\bof=${disks}`, 'i').test(args.join(' '))) return 'disk';
   return program === 'rm' && args.some(isRecursive) && args.some(isRoot) ? 'root' : undefined;
 }
@@ -184,24 +255,41 @@ export function catastropheOf(
 const isRecursive = (word: string) => word === '--recursive' || /^-[^-]*r/i.test(word);
 const isRoot = (word: string) =>
   /^(\/+\**|~\/?\**|\$\{?HOME\}?\/?\**|[A-Za-z]:[\\/]?\**|\\\\[^\\]+\\[^\\]+\\?\**)$/.test(word);
-/** Options before git's own command, some with a separate value. */
-const gitOptions =
-  /^((-[Cc]|--(git-dir|work-tree|namespace|config-env|attr-source))\s+\S+\s+|-\S+\s+)+/;
-const isLossy = (args: string) =>
-  /^push\b.*(\s-f\b|--force)|^reset\b.*--hard|^clean\b.*\s-\w*f|^checkout\s+(--\s+)?\.$/.test(args);
-
-const readers = new Set(
-  'cd echo pwd true false head tail wc sort uniq cut tr grep find diff which basename dirname ls cat'.split(
-    ' ',
-  ),
-);
+/** Options can be abbreviated. */
+function isLossy([command, ...args]: string[]): boolean {
+  const has = (long: string, short = '-') =>
+    args.some((arg) =>
+      arg.startsWith('--')
+        ? arg.length > 2 && (long.startsWith(arg) || arg.startsWith(long))
+        : arg.startsWith('-') && arg.includes(short, 1),
+    );
+  const operands = args.filter((arg) => !arg.startsWith('-'));
+  switch (command) {
+    case 'push':
+      return (
+        has('--force', 'f') || has('--delete', 'd') || operands.some((arg) => /^[+:]/.test(arg))
+      );
+    case 'reset':
+      return has('--hard');
+    case 'clean':
+      return !has('--dry-run', 'n');
+    case 'restore':
+      return !has('--staged', 'S') || has('--worktree', 'W');
+    case 'checkout': {
+      // Behind a commit stand the files that it replaces, unless a branch begins there.
+      const isNewBranch = has('--orphan', 'b') || has('--orphan', 'B');
+      const isFile = args.includes('--') || operands.length > 1 || /^\.|\*/.test(operands[0] ?? '');
+      return has('--force', 'f') || (isFile && !isNewBranch);
+    }
+    case 'switch':
+      return has('--force', 'f') || has('--discard-changes');
+    case 'stash':
+      return /^(drop|clear)$/.test(args[0] ?? '');
+    default:
+      return false;
+  }
+}
 
 /** Whether a line consists of plain commands that change no file. */
 export const onlyReads = (line: string): boolean =>
-  parsePlainLine(line)?.every(
-    ([program = '', ...args]) => readers.has(program) && !unsafeArguments[program]?.(args),
-  ) ?? false;
-
-/** The program's name without its folder and Windows extension; the case is kept. */
-export const commandBasename = (word: string) =>
-  (word.split(/[\\/]/).at(-1) ?? '').replace(/\.(exe|cmd|bat|com)$/i, '');
+  parsePlainLine(line)?.every(([program = '', ...args]) => isReader(program, args)) ?? false;

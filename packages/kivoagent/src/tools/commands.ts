@@ -2,7 +2,13 @@
 import { existsSync } from 'node:fs';
 import { z } from 'zod';
 import type { ExecResult } from '../interface.ts';
-import { judgeCommandLine, leavesAppFolder } from './command-policy.ts';
+import {
+  type CommandScope,
+  judgeCommandLine,
+  judgeProgram,
+  leavesAppFolder,
+  type Verdict,
+} from './command-policy.ts';
 import { locate } from './places.ts';
 import { defineTool, failed, inLocale, shorten, type ToolCall, type ToolOutput } from './tool.ts';
 
@@ -21,11 +27,15 @@ export const execTool = defineTool({
   async run({ command, args, cwd, timeout_ms }, call) {
     const { execProvider } = call.host;
     if (!execProvider) return failed('Programs cannot be run here.');
-    const result = await execProvider.exec(command, args, {
-      cwd: await findFolder(cwd, call),
-      ...(timeout_ms && { timeout: timeout_ms }),
-    });
-    return describeResult(result);
+    const workdir = await findFolder(cwd, call);
+    // For a program that the host asks about, the user should not be asked twice.
+    const isAsked = (await execProvider.isAllowed?.(command)) === false;
+    const words = [command, ...args];
+    const verdict = judgeProgram(words, scopeOf(call, workdir));
+    const refusal = isAsked ? undefined : await settle(verdict, words.join(' '), cwd, call);
+    if (refusal) return failed(refusal);
+    const options = { cwd: workdir, ...(timeout_ms && { timeout: timeout_ms }) };
+    return describeResult(await execProvider.exec(command, args, options));
   },
 });
 
@@ -46,10 +56,15 @@ export const terminalTools = [
     async run({ command, cwd, timeout_ms, background }, call) {
       const terminal = call.host.terminalProvider;
       if (!terminal) return failed('Command lines cannot be run here.');
-      const refusal = await findRefusal(command, cwd, call);
+      const workdir = await findFolder(cwd, call);
+      const scope = scopeOf(call, workdir);
+      let verdict = judgeCommandLine(command, scope);
+      if (verdict.kind === 'allow' && !scope.isChat && cwd && !(await locate(cwd, call)).app) {
+        verdict = leavesAppFolder;
+      }
+      const refusal = await settle(verdict, command, cwd, call);
       if (refusal) return failed(refusal);
 
-      const workdir = await findFolder(cwd, call);
       if (background) {
         const { sessionId, pid } = await terminal.spawn(command, { workdir });
         return `Started as ${sessionId} (process ${pid}).`;
@@ -69,7 +84,8 @@ export const terminalTools = [
       id: z.string().default(''),
       data: z.string().default(''),
     }),
-    async run({ action, id, data }, { host: { terminalProvider: terminal } }) {
+    async run({ action, id, data }, call) {
+      const terminal = call.host.terminalProvider;
       if (!terminal) return failed('Command lines cannot be run here.');
       switch (action) {
         case 'list': {
@@ -84,9 +100,14 @@ export const terminalTools = [
         }
         case 'log':
           return shorten((await terminal.readLog(id)).output);
-        case 'write':
+        case 'write': {
+          // A shell may be reading it.
+          const scope = { ...scopeOf(call, call.request.appDir), isChat: true };
+          const refusal = await settle(judgeCommandLine(data, scope), data, undefined, call);
+          if (refusal) return failed(refusal);
           await terminal.writeStdin(id, data);
           return 'Written.';
+        }
         case 'kill':
           await terminal.kill(id);
           return 'Ended.';
@@ -102,16 +123,19 @@ async function findFolder(path = '.', call: ToolCall): Promise<string> {
   return absolutePath;
 }
 
-async function findRefusal(
+export function scopeOf({ request, host, startedAt, commands }: ToolCall, workdir: string) {
+  const ownFolders = [request.appDir, ...(host.appsDir ? [host.appsDir] : [])];
+  const place = { workdir, ownFolders, startedAt };
+  return { isChat: request.op === 'chat', place, ...commands } satisfies CommandScope;
+}
+
+/** Asks the user if need be. Resolves to the reason why the command may not run, if there is one. */
+export async function settle(
+  verdict: Verdict,
   command: string,
   cwd: string | undefined,
   call: ToolCall,
 ): Promise<string | undefined> {
-  const isChat = call.request.op === 'chat';
-  let verdict = judgeCommandLine(command, isChat);
-  if (verdict.kind === 'allow' && !isChat && cwd && !(await locate(cwd, call)).app) {
-    verdict = leavesAppFolder;
-  }
   if (verdict.kind === 'allow') return undefined;
   if (verdict.kind === 'refuse') return `This command is refused: ${verdict.reason}.`;
   const [title, why, folder] = inLocale(
@@ -123,8 +147,12 @@ async function findRefusal(
   const place = cwd ? `\n${folder}${(await locate(cwd, call)).absolutePath}` : '';
   // The command comes last: a long one would hide the rest.
   const description = `${why}${place}\n\n${command}`;
-  const isApproved = await call.confirm({ title, description, risk: 'high' });
-  return isApproved ? undefined : `The user did not allow this command: ${verdict.reason}.`;
+  if (await call.confirm({ title, description, risk: 'high' })) {
+    call.commands.allowedWrites.push(...(verdict.writes ?? []));
+    return undefined;
+  }
+  call.commands.hasRefused ||= call.request.canConfirm === true;
+  return `The user did not allow this command: ${verdict.reason}.`;
 }
 
 export function describeResult({ stdout, stderr, exitCode }: ExecResult): ToolOutput {

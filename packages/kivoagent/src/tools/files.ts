@@ -4,6 +4,8 @@ import { basename } from 'node:path';
 import { z } from 'zod';
 import type { FileBroker } from '../interface.ts';
 import { messageOf } from '../message-of.ts';
+import { judgeProgram } from './command-policy.ts';
+import { scopeOf, settle } from './commands.ts';
 import { createDocumentTools } from './documents.ts';
 import { listFolder, readForEdit, replaceText, searchPath, showFile } from './file-operations.ts';
 import { locate, mayRead, type Place } from './places.ts';
@@ -144,6 +146,11 @@ const deleteFileTool = defineTool({
     const place = await writable(path, call);
     if ('content' in place) return place;
     const { appId, relativePath } = place.app;
+    if (call.commands.hasRefused) {
+      const verdict = judgeProgram(['delete_file', path], scopeOf(call, place.app.appDir));
+      const refusal = await settle(verdict, `delete_file ${path}`, undefined, call);
+      if (refusal) return failed(refusal);
+    }
     return commit(place.broker, appId, async (expectedAppRev) => {
       await place.broker.deleteAppFile({ appId, relativePath, expectedAppRev });
       return `Deleted ${relativePath}.`;

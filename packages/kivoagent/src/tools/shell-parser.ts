@@ -23,45 +23,79 @@ export function parsePlainLine(line: string): string[][] | undefined {
   return isPlain ? commands : undefined;
 }
 
-interface SimpleCommand {
+export interface SimpleCommand {
   words: string[];
-  /** The command reads the previous command's output. */
+  /** The values of the variables that are set in front of the program or in its place. */
+  assigned: string[];
+  /** The files that its output goes to. */
+  outputs: string[];
+  /** The command reads the previous command's output, or that of a command in `<( )`. */
   isPiped: boolean;
+  /** The text of its here-documents. */
+  input: string;
 }
 
-/** The simple commands of a line, those inside `$( )` and backticks too, without redirections. */
+interface HereDocument {
+  command: SimpleCommand;
+  end: string;
+  /** The shell runs no commands in it. */
+  isQuoted: boolean;
+}
+
+/** What the word after an operator is: a file, or the text that the command reads. */
+type Redirection = 'output' | 'input' | 'text' | 'document' | 'quoted document';
+
+/** Stands for the output of a command within a word. */
+export const unknownText = '…';
+
+const noCommand = (): SimpleCommand => {
+  return { words: [], assigned: [], outputs: [], isPiped: false, input: '' };
+};
+
+/** The simple commands of a line, those inside `$( )` and backticks too. */
 export function scanCommands(line: string): SimpleCommand[] {
   const commands: SimpleCommand[] = [];
-  let words: string[] = [];
+  let command = noCommand();
   let word: string | undefined;
   let quote = '';
-  let isPiped = false;
-  /** The next word is the file of a redirection. */
-  let isRedirected = false;
+  /** What the next word is the file of. */
+  let redirection: Redirection | undefined;
+  const hereDocuments: HereDocument[] = [];
   const endWord = () => {
-    if (word !== undefined && !isRedirected) words.push(word);
-    if (word !== undefined) isRedirected = false;
+    if (word === undefined) return;
+    if (!redirection) command.words.push(word);
+    if (redirection === 'output') command.outputs.push(word);
+    if (redirection === 'text') command.input += word;
+    if (redirection?.endsWith('document')) {
+      hereDocuments.push({ command, end: word, isQuoted: redirection !== 'document' });
+    }
+    redirection = undefined;
     word = undefined;
   };
   const endCommand = (pipes: boolean) => {
     endWord();
-    isRedirected = false;
+    redirection = undefined;
     // Assignments stand before the program's name.
-    while (/^\w+=/.test(words[0] ?? '')) words.shift();
-    if (words.length > 0) commands.push({ words, isPiped });
-    words = [];
-    isPiped = pipes;
+    while (/^\w+=/.test(command.words[0] ?? '')) {
+      command.assigned.push((command.words.shift() ?? '').replace(/^\w+=/, ''));
+    }
+    const { words, assigned, outputs } = command;
+    if (words.length + assigned.length + outputs.length > 0) commands.push(command);
+    command = { ...noCommand(), isPiped: pipes };
+  };
+  /** Scans the command that opens at a parenthesis or backtick, and returns where it ends. */
+  const scanInner = (open: number): number => {
+    const end = line[open] === '`' ? line.indexOf('`', open + 1) : closingParenthesis(line, open);
+    commands.push(...scanCommands(line.slice(open + 1, end < 0 ? undefined : end)));
+    return end < 0 ? line.length : end;
   };
 
   for (let at = 0; at < line.length; at++) {
     const char = line[at] ?? '';
-    const opensCommand = quote !== "'" && (char === '`' || (char === '$' && line[at + 1] === '('));
-    if (opensCommand) {
-      const end = char === '`' ? line.indexOf('`', at + 1) : closingParenthesis(line, at + 1);
-      const inner = line.slice(char === '`' ? at + 1 : at + 2, end < 0 ? undefined : end);
-      commands.push(...scanCommands(inner));
-      word = `${word ?? ''}…`;
-      at = end < 0 ? line.length : end;
+    const next = line[at + 1] ?? '';
+    if (quote !== "'" && (char === '`' || (char === '$' && next === '('))) {
+      word = `${word ?? ''}${unknownText}`;
+      at = scanInner(char === '`' ? at : at + 1);
     } else if (quote) {
       if (char === quote) quote = '';
       else word += char === '\\' && quote === '"' ? (line[++at] ?? '') : char;
@@ -71,16 +105,24 @@ export function scanCommands(line: string): SimpleCommand[] {
     } else if (char === '"' || char === "'") {
       quote = char;
       word ??= '';
-    } else if (char === '\\' && /[\s"'\\$&;|()]/.test(line[at + 1] ?? '')) {
+    } else if (char === '\\' && /[\s"'\\$&;|()]/.test(next)) {
       word = (word ?? '') + line[++at];
+    } else if ((char === '<' || char === '>') && next === '(') {
+      endWord();
+      redirection = undefined;
+      if (char === '<') command.isPiped = true;
+      at = scanInner(at + 1);
     } else if (char === '<' || char === '>') {
       // A number in front is the file descriptor.
       if (/^\d+$/.test(word ?? '')) word = undefined;
       endWord();
-      while (/[<>&|]/.test(line[at + 1] ?? '')) at += 1;
-      isRedirected = true;
+      const [operator = char] = /^[<>&|]+/.exec(line.slice(at, at + 4)) ?? [];
+      at += operator.length - 1;
+      redirection = redirectionOf(operator, line.slice(at + 1, at + 40));
+      if (redirection?.endsWith('document') && line[at + 1] === '-') at += 1;
     } else if (/[;&|\n(){}]/.test(char)) {
-      endCommand(char === '|' && line[at + 1] !== '|' && line[at - 1] !== '|');
+      endCommand(char === '|' && next !== '|' && line[at - 1] !== '|');
+      if (char === '\n') at = takeHereDocuments(line, at, hereDocuments.splice(0), commands);
     } else if (/\s/.test(char)) {
       endWord();
     } else {
@@ -89,6 +131,35 @@ export function scanCommands(line: string): SimpleCommand[] {
   }
   endCommand(false);
   return commands;
+}
+
+function redirectionOf(operator: string, rest: string): Redirection {
+  if (operator === '<<<') return 'text';
+  if (operator === '<<') return /^-?\s*['"\\]/.test(rest) ? 'quoted document' : 'document';
+  // The target may be another descriptor, such as in `2>&1`.
+  const isDescriptor = operator.endsWith('&') && /^[\d-]/.test(rest);
+  return operator.startsWith('<') || isDescriptor ? 'input' : 'output';
+}
+
+/** Gives the documents that begin after a line break to their commands, and returns where they end. */
+function takeHereDocuments(
+  line: string,
+  lineBreak: number,
+  documents: HereDocument[],
+  commands: SimpleCommand[],
+): number {
+  let at = lineBreak;
+  for (const { command, end, isQuoted } of documents) {
+    const lines = line.slice(at + 1).split('\n');
+    const length = lines.findIndex((text) => text.trim() === end);
+    const text = lines.slice(0, length < 0 ? undefined : length).join('\n');
+    command.input += text;
+    // Like a text in double quotes, whose inner commands come before the command that it seems to be.
+    if (!isQuoted) commands.push(...scanCommands(`"${text.replaceAll('"', '')}"`).slice(0, -1));
+    if (length < 0) return line.length;
+    at += text.length + (length > 0 ? 1 : 0) + (lines[length] ?? '').length + 1;
+  }
+  return at;
 }
 
 function closingParenthesis(line: string, open: number): number {

@@ -3,6 +3,7 @@ import { z } from 'zod';
 import type { KivoAgentEvent, OpPhase } from '../events.ts';
 import type { EngineOptions, LLMToolDefinition, RunRequest } from '../interface.ts';
 import type { MemoryStore } from '../memory/memory-store.ts';
+import type { OutsideWrite } from './outside-files.ts';
 
 export interface ToolOutput {
   content: string;
@@ -34,6 +35,9 @@ export interface ToolRun {
   emit(event: KivoAgentEvent): void;
   /** Files for the user, listed at the end of the answer. */
   outbox: { filePath: string; fileName: string }[];
+  startedAt: number;
+  /** What the user has decided on commands of this run. */
+  commands: { allowedWrites: OutsideWrite[]; hasRefused: boolean };
 }
 
 /** What the run loop needs of a call, whoever supplies the tools. */

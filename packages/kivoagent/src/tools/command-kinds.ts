@@ -1,0 +1,61 @@
+// What is known of single commands: which only read, and which run another command.
+
+/** Programs and shell keywords that run the command that follows them. */
+const wrappers =
+  /^(sudo|doas|pkexec|env|nohup|time|timeout|nice|ionice|setsid|stdbuf|busybox|xargs|exec|command|builtin|if|then|elif|else|while|until|do|!)$/;
+export const isWrapper = (program: string) => wrappers.test(program);
+/** Options, assignments, numbers and durations between a wrapper and its command. */
+export const isWrapperArgument = (word: string) => /^-|=|^\d+(\.\d+)?[smhd]?$/.test(word);
+
+/** The program's name without its folder and Windows extension; the case is kept. */
+export const commandBasename = (word: string) =>
+  (word.split(/[\\/]/).at(-1) ?? '').replace(/\.(exe|cmd|bat|com)$/i, '');
+
+const readers = new Set(
+  (
+    'cd echo pwd true false head tail wc sort uniq cut tr grep find diff which basename dirname ls cat ' +
+    'printf test [ stat file du df date whoami id uname realpath readlink md5sum sha256sum shasum cmp comm ' +
+    'nl tac rev paste fold seq sleep jq ps uptime printenv nproc sed git dir type'
+  ).split(' '),
+);
+const readingCmdlet = /^(get|test|select|measure|compare|resolve)-\w+$/i;
+
+/** Arguments with which a reading program writes a file, runs a program or leaves the folder. */
+export const unsafeArguments: Readonly<Record<string, (args: string[]) => boolean>> = {
+  cd: (args) => args.length !== 1 || !/^[^-+]/.test(args[0] ?? ''),
+  find: (args) => args.some((arg) => /^-(exec|ok|delete|fprint|fls|files0)/.test(arg)),
+  sort: (args) => args.some((arg) => arg.startsWith('-') && !/^-[bfhnruV]*([kt].*)?$/.test(arg)),
+  // A second operand is the output file.
+  uniq: (args) => args.filter((arg) => !/^-[cdiu]+$/.test(arg)).length > 1,
+};
+const writingArguments: typeof unsafeArguments = {
+  ...unsafeArguments,
+  cd: () => false,
+  date: (args) => args.some((arg) => /^(-\w*s|--s)/.test(arg)),
+  file: (args) => args.some((arg) => /^(-\w*C|--c)/.test(arg)),
+  // Its scripts can write files and run programs. Only the printing of lines is recognized.
+  sed: ([option, script = '']) => option !== '-n' || !/^[\d,$]+p$/.test(script),
+  git: (args) => {
+    const [command = '', ...rest] = withoutGitOptions(args);
+    return (
+      args.includes('-c') ||
+      !/^(status|log|diff|show|blame|grep|ls-files|ls-tree|rev-parse|describe|shortlog)$/.test(
+        command,
+      ) ||
+      rest.some((arg) => /^(-O|--(o[pu]|ext|textc))/.test(arg))
+    );
+  },
+};
+
+/** Whether the command changes no file. */
+export const isReader = (program: string, args: string[]): boolean =>
+  (readers.has(program) && !writingArguments[program]?.(args)) || readingCmdlet.test(program);
+
+const gitOptionWithValue = /^(-[Cc]|--(git-dir|work-tree|namespace|config-env|attr-source))$/;
+
+/** Git's own command and its arguments. */
+export function withoutGitOptions(args: string[]): string[] {
+  let at = 0;
+  while (args[at]?.startsWith('-')) at += gitOptionWithValue.test(args[at] ?? '') ? 2 : 1;
+  return args.slice(at);
+}
