@@ -1,5 +1,6 @@
 // The desktop's local HTTP API: one table for the server, `kivoapp` and the authoring server.
 import type { SilentRenderResult } from '../ipc/silent-render.ts';
+import type { JourneyResult } from '../journeys/result.ts';
 import type { SelfTestReport } from '../self-test/report.ts';
 import type {
   AppInfo,
@@ -62,6 +63,14 @@ export interface BridgeCalls {
    * trial. `goal` is what the user asked for.
    */
   selfTest: Call<{ goal?: string | undefined }, Ok<{ report: SelfTestReport }>>;
+  /**
+   * Goes the journeys in this text, or those of the app's edited files, in a copy without the user's
+   * data. 400 `JOURNEYS_INVALID`. Answers with no results if the app has no journeys.
+   */
+  journeys: Call<
+    { journeys?: string | undefined; newAppRequest?: string | undefined },
+    Ok<{ results: JourneyResult[] }>
+  >;
   debugCheck: Call<Record<string, unknown>, DebugRecord>;
   debugInspect: Call<Record<string, unknown>, DebugRecord>;
   /** The app's public tools, for MCP clients over HTTP. The first connection waits for the user. */
@@ -117,6 +126,7 @@ export const bridgeRoutes: Readonly<Record<BridgeRouteName, BridgeRoute>> = {
   interact: { methods: ['POST'], path: `${app}/sandbox-interact` },
   probe: { methods: ['POST'], path: `${app}/debug/probe` },
   selfTest: { methods: ['POST'], path: `${app}/self-test` },
+  journeys: { methods: ['POST'], path: `${app}/journeys` },
   debugCheck: { methods: ['POST'], path: `${app}/debug/check` },
   debugInspect: { methods: ['POST'], path: `${app}/debug/inspect` },
   mcp: { methods: ['POST', 'GET'], path: `${app}/mcp` },

@@ -1,6 +1,8 @@
 // What the pages of trial copies may call. Calls on the copy's own data are served as usual. What
 // would reach the user, another program or a server is held back, and answered as without a network.
 import { randomUUID } from 'node:crypto';
+import { readFile, stat } from 'node:fs/promises';
+import { basename } from 'node:path';
 import type { LaunchRequest } from '../../contracts/app-bridge/actions/processes.ts';
 import { BridgeError } from '../../contracts/app-bridge/errors.ts';
 import { isRecord } from '../../contracts/records.ts';
@@ -8,6 +10,7 @@ import { HELD_BACK } from '../../contracts/review/trial-errors.ts';
 import { findTrialCopy, type TrialCopyData } from '../app-home/trial-copies.ts';
 import { mayChangeServer } from '../trial-copy/held-back.ts';
 import { copyFilesOnce, staysInCopy } from '../trial-copy/programs.ts';
+import { readPicked } from './families/picker.ts';
 import type { BridgeCall, ServedAction } from './family.ts';
 
 interface TrialCall extends BridgeCall {
@@ -27,29 +30,42 @@ const writeClipboard = ({ copy, payload }: TrialCall) => {
   return { ok: true, type: typeof text === 'string' ? 'text/plain' : 'image/png' };
 };
 /** The copy begins without files, and reads those of the app until it has written its own. */
-const readFile = async (call: TrialCall) => {
+const readAppFile = async (call: TrialCall) => {
   try {
     return await call.serve(call.payload, call);
   } catch (error) {
-    if (!(error instanceof BridgeError) || error.code !== 'NOT_FOUND') throw error;
+    const isMissing = error instanceof BridgeError && error.code === 'NOT_FOUND';
+    if (!isMissing || call.copy.isEmpty) throw error;
     return call.serve(call.payload, { ...call, appId: call.copy.appId });
   }
 };
 const runProgram = async (call: TrialCall) => {
   const request = call.payload as LaunchRequest;
   if (!staysInCopy(call.copy, request)) throw holdBack(call.copy, request.command);
-  await copyFilesOnce(call.copy);
+  if (!call.copy.isEmpty) await copyFilesOnce(call.copy);
   if (!findTrialCopy(call.copy.id)) throw new BridgeError('UNKNOWN_APP', 'The test has ended');
   return call.serve(call.payload, call);
 };
 const fetchUnlessHeldBack = (call: TrialCall) => {
   const { url, method = 'GET' } = call.payload as { url: string; method?: string };
+  const reply = Object.entries(call.copy.replies ?? {}).find(([part]) => url.includes(part));
+  if (reply) return { ok: true, status: 200, statusText: 'OK', headers: {}, body: reply[1] };
   if (!mayChangeServer(call.copy, method, url)) throw holdBack(call.copy, `${method} ${url}`);
   return call.serve(call.payload, call);
 };
+const pickFile = async ({ copy }: TrialCall) => {
+  const { pickedFile } = copy;
+  if (!pickedFile) throw holdBack(copy, 'fs.pick');
+  copy.pickedFile = undefined;
+  const { size } = await stat(pickedFile);
+  return readPicked({ name: basename(pickedFile), size, filePath: pickedFile }, (path, asBase64) =>
+    readFile(path, asBase64 ? 'base64' : 'utf8'),
+  );
+};
 
 const answers: Record<string, (call: TrialCall) => unknown> = {
-  'fs.appRead': readFile,
+  'fs.appRead': readAppFile,
+  'fs.pick': pickFile,
   'host.process.spawn': runProgram,
   'host.process.stream.spawn': runProgram,
   fetch: fetchUnlessHeldBack,
@@ -81,7 +97,7 @@ export function answerTrialCopy(action: string, call: TrialCall): unknown {
   throw holdBack(call.copy, action);
 }
 
-function holdBack({ heldBack }: TrialCopyData, what: string): BridgeError {
+export function holdBack({ heldBack }: TrialCopyData, what: string): BridgeError {
   heldBack.add(what);
   return new BridgeError('NETWORK_ERROR', HELD_BACK);
 }

@@ -29,6 +29,14 @@ export interface TrialCopyData {
   readonly newAppRequest: string | undefined;
   /** The calls and requests that were not let out, each once. */
   readonly heldBack: Set<string>;
+  /** It began without the user's data. */
+  readonly isEmpty?: boolean;
+  /** What time it is for its database. Undefined for the real time. */
+  now?: number;
+  /** What servers answer, by a part of the address. */
+  replies?: Record<string, unknown>;
+  /** The file that its next file dialog returns. */
+  pickedFile?: string | undefined;
 }
 
 const copies = new Map<string, TrialCopyData>();
@@ -41,7 +49,7 @@ export const findTrialFolder = (id: string): string | undefined =>
   isTrialCopyId(id) ? join(getTrialCopiesFolder(), id) : undefined;
 
 export function addTrialCopy(
-  given: Pick<TrialCopyData, 'appId' | 'session' | 'newAppRequest' | 'isOfBranch'>,
+  given: Pick<TrialCopyData, 'appId' | 'session' | 'newAppRequest' | 'isOfBranch' | 'isEmpty'>,
 ): TrialCopyData {
   const id = makeTrialCopyId(randomUUID());
   const copy: TrialCopyData = {

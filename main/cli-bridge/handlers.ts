@@ -16,6 +16,7 @@ import { describeApp, resolveInstalledId } from './app-info.ts';
 import { installApp, promoteApp, updateApp } from './app-writes.ts';
 import { probePage, runDebug } from './debug-routes.ts';
 import { type BridgeRequest, invalid, optionalNumber } from './http.ts';
+import { serveJourneys } from './journeys.ts';
 import { acquireLease, listLeases, releaseLease, renewLease } from './lease-routes.ts';
 import { addSseConnection } from './log-stream.ts';
 import { serveLogs } from './logs.ts';
@@ -58,6 +59,7 @@ const handlers: {
   interact: serveInteraction,
   probe: probePage,
   selfTest: serveSelfTest,
+  journeys: serveJourneys,
   debugCheck: (request) => runDebug(cliBridgePorts.runDebugCheck, request),
   debugInspect: (request) => runDebug(cliBridgePorts.runDebugInspect, request),
   mcp: servePublicTools,

@@ -7,7 +7,7 @@ import {
   isPreinstallProbeAppId,
   sanitizeAppId,
 } from '../app-home/app-paths.ts';
-import { findTrialFolder } from '../app-home/trial-copies.ts';
+import { findTrialCopy, findTrialFolder } from '../app-home/trial-copies.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { DatabaseProcess } from './database-process.ts';
 import type { Statement } from './database-worker.ts';
@@ -60,10 +60,12 @@ export class AppDatabases {
     await Promise.all([...this.#open.values()].map((database) => database.finish()));
   }
 
-  async #run<T>(appId: string, statement: Statement): Promise<T> {
+  async #run<T>(appId: string, statement: Omit<Statement, 'now'>): Promise<T> {
     const { valid, error } = validateAppDatabaseSql(statement.sql);
     if (!valid) throw new Error(error);
-    return this.#database(getPersistentDataScopeAppId(appId)).run(statement) as Promise<T>;
+    const now = findTrialCopy(appId)?.now;
+    const database = this.#database(getPersistentDataScopeAppId(appId));
+    return database.run({ ...statement, now }) as Promise<T>;
   }
 
   #database(scope: string): DatabaseProcess {

@@ -9,11 +9,14 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { skipSqlBlanks } from '../../contracts/sql-text.ts';
 import { onDamagedFile } from '../core/damage-reports.ts';
 import { openOrReplace } from '../core/damaged-database.ts';
+import { setSqlClock } from './sql-clock.ts';
 
 export interface Statement {
   kind: 'query' | 'exec';
   sql: string;
   parameters: unknown[];
+  /** What time it is for the statement, where a test moves the clock. */
+  now?: number | undefined;
 }
 
 export interface StatementOutcome {
@@ -44,9 +47,15 @@ process.on('disconnect', () => database?.close());
 process.on('SIGINT', () => {});
 watchParent();
 
-function attempt({ kind, sql, parameters }: Statement): Pick<StatementOutcome, 'result' | 'error'> {
+function attempt({
+  kind,
+  sql,
+  parameters,
+  now,
+}: Statement): Pick<StatementOutcome, 'result' | 'error'> {
   try {
     const values = parameters.map((value) => (typeof value === 'boolean' ? Number(value) : value));
+    if (now !== undefined) setSqlClock(openDatabase(), now);
     return { result: (kind === 'query' ? query : exec)(sql, values as SQLInputValue[]) };
   } catch (error) {
     const isFull = (error as { errcode?: number }).errcode === SQLITE_FULL;
@@ -88,8 +97,7 @@ const countAllChanges = () =>
   database?.prepare('SELECT total_changes() AS count').get()?.count as number;
 
 function prepare(sql: string): StatementSync {
-  database ??= openOrReplace(path, open);
-  const statement = database.prepare(sql);
+  const statement = openDatabase().prepare(sql);
   // SQLite would run the first statement and silently ignore the rest.
   if (skipSqlBlanks(sql, statement.sourceSQL.length) < sql.length) {
     throw new Error('The supplied SQL string contains more than one statement');
@@ -97,6 +105,8 @@ function prepare(sql: string): StatementSync {
   statement.setReadBigInts(true);
   return statement;
 }
+
+const openDatabase = () => (database ??= openOrReplace(path, open));
 
 function open(): DatabaseSync {
   mkdirSync(dirname(path), { recursive: true });

@@ -37,11 +37,11 @@ export async function returnSession(session: Session, isCleared: boolean): Promi
   idle.push(session);
 }
 
-export function confineSession(copy: TrialCopyData, webStorage: WebStorageCopy): void {
+export function confineSession(copy: TrialCopyData, webStorage?: WebStorageCopy): void {
   const { id, appId, session, newAppRequest, heldBack } = copy;
   const answer = async (request: Request) => {
     const isDocument = /document|frame/.test(request.headers.get('sec-fetch-dest') ?? '');
-    const next = isDocument ? await webStorage.nextDocument() : undefined;
+    const next = isDocument ? await webStorage?.nextDocument() : undefined;
     if (next?.isBlank) return answerBlankPage();
     const hostElements = next?.elements;
     return handleAppContentRequest(request, {

@@ -40,6 +40,8 @@ export interface TrialOptions {
   newAppRequest?: string | undefined;
   /** Run the edited files, whichever version the user sees. */
   isOfBranch?: boolean;
+  /** Begin as for a new user: without any of the data that the app has. */
+  isEmpty?: boolean;
   signal?: AbortSignal | undefined;
 }
 
@@ -51,14 +53,14 @@ const inOneStep = { rate: 2 ** 30 };
 /** The copy's page has loaded, in a view that is never shown. */
 export async function openTrialCopy(
   appId: string,
-  { newAppRequest, isOfBranch = false, signal }: TrialOptions = {},
+  { newAppRequest, isOfBranch = false, isEmpty = false, signal }: TrialOptions = {},
 ): Promise<TrialCopy> {
   signal?.throwIfAborted();
   const manager = getAppViewManager();
   if (!manager) throw new Error('NO_MANAGER: there is no window');
   // Waits out a merge, during which the app's folders are being moved.
   await withContainerLock(appId, removeTrialFolders);
-  const data = addTrialCopy({ appId, newAppRequest, isOfBranch, session: takeSession() });
+  const data = addTrialCopy({ appId, newAppRequest, isOfBranch, isEmpty, session: takeSession() });
   const endUnattended = markUnattended(data.id);
   let isClosed = false;
   const copy: TrialCopy = {
@@ -75,16 +77,16 @@ export async function openTrialCopy(
   };
   signal?.addEventListener('abort', copy.close);
   try {
-    const webStorage = new WebStorageCopy(appId, newAppRequest !== undefined);
-    data.fillLargeStorage = (page) => webStorage.fillLargeStorage(page);
+    const webStorage = isEmpty ? undefined : new WebStorageCopy(appId, newAppRequest !== undefined);
+    if (webStorage) data.fillLargeStorage = (page) => webStorage.fillLargeStorage(page);
     confineSession(data, webStorage);
     data.preparePage = (page) => void emulateFocus(page).catch(() => {});
-    await Promise.all([copyValues(data), copyDatabase(data)]);
+    if (!isEmpty) await Promise.all([copyValues(data), copyDatabase(data)]);
     signal?.throwIfAborted();
     // Layouts and screenshots are to be those that the user has.
     manager.surfaces.setBounds(data.id, manager.surfaces.boundsOf(appId));
     await manager.ensureAppLoaded(data.id);
-    data.lacksData = webStorage.isPartial;
+    data.lacksData = webStorage?.isPartial ?? false;
     return copy;
   } catch (error) {
     copy.close();

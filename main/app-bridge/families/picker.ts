@@ -58,10 +58,13 @@ async function pick(appId: string, accept?: string[], directory?: boolean): Prom
   }
 }
 
-async function readPicked({ name, size, filePath }: Omit<PickedFile, 'relativePath'>) {
+export async function readPicked(
+  { name, size, filePath }: Omit<PickedFile, 'relativePath'>,
+  read = readAllowedFile,
+) {
   const mimeType = mimeTypeForExtension(extname(name));
   const encoding = textMimeType.test(mimeType) ? ('utf-8' as const) : ('base64' as const);
-  const content = await readAllowedFile(filePath, encoding === 'base64').catch((error) => {
+  const content = await read(filePath, encoding === 'base64').catch((error) => {
     throw new BridgeError('READ_ERROR', messageOf(error) || 'Failed to read file');
   });
   return { name, size, content, encoding, mimeType };

@@ -1,11 +1,8 @@
 // Several clients may work on one page at once. Their scripts, input and captures take turns.
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from '@kivostrell/desktop-runtime/interface';
 import { withTimeout } from '@kivostrell/desktop-runtime/timeout';
 import { messageOf } from '../../../contracts/message-of.ts';
-
-const MAX_LOAD_WAIT_MS = 3_000;
-const LOAD_POLL_MS = 20;
+import { whenLoaded } from '../../app-views/when-loaded.ts';
 
 const lastJobs = new WeakMap<Page, Promise<unknown>>();
 
@@ -39,11 +36,4 @@ export function runtimeEval<T>(
     if (page.isDestroyed || !messageOf(error).endsWith('the page is gone')) throw error;
     return run();
   });
-}
-
-/** A page in the middle of a reload would be reported as blank. */
-export async function whenLoaded(page: Page): Promise<void> {
-  const deadline = performance.now() + MAX_LOAD_WAIT_MS;
-  while (page.isLoading && !page.isDestroyed && performance.now() < deadline)
-    await sleep(LOAD_POLL_MS);
 }

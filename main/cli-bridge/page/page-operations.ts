@@ -3,10 +3,11 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { callSource } from '@kivostrell/desktop-runtime';
 import type { Page } from '@kivostrell/desktop-runtime/interface';
 import type { InteractionPoint, Point, ValueRead } from '../../../contracts/cli-bridge/runtime.ts';
+import { whenLoaded } from '../../app-views/when-loaded.ts';
 import { describeKeyPress } from '../../debug/simulate/keys.ts';
 import { imitateKey, imitateMouse } from '../../debug/simulate/scripted-input.ts';
 import { isUserTypingOutside } from '../../debug/simulate/user-typing.ts';
-import { enqueueRuntimeEvidence, runtimeEval, whenLoaded } from './evidence-queue.ts';
+import { enqueueRuntimeEvidence, runtimeEval } from './evidence-queue.ts';
 import {
   chooseValue,
   type FieldContent,

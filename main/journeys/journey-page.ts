@@ -1,0 +1,229 @@
+// The page of an app on a journey: its clock, a mouse and a keyboard. Input is imitated, because a
+// trial copy never gets the real ones.
+import { mkdir, writeFile } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { callSource } from '@kivostrell/desktop-runtime';
+import { withTimeout } from '@kivostrell/desktop-runtime/timeout';
+import type { Journey } from '../../contracts/journeys/journeys.ts';
+import { messageOf } from '../../contracts/message-of.ts';
+import { isTestRefusal } from '../../contracts/review/trial-errors.ts';
+import { type WatchedCall, watchCalls } from '../app-bridge/call-watch.ts';
+import { appFilesDir } from '../app-home/app-files-dir.ts';
+import type { TrialCopyData } from '../app-home/trial-copies.ts';
+import { interruptIfHung } from '../app-probe/evaluate.ts';
+import { getAppViewManager } from '../app-views/current-manager.ts';
+import type { RuntimePage } from '../app-views/runtime-page.ts';
+import { whenLoaded } from '../app-views/when-loaded.ts';
+import { describeKeyPress, type KeyPress } from '../debug/simulate/keys.ts';
+import { imitateKey, imitateMouse } from '../debug/simulate/scripted-input.ts';
+import { acquireDebugger } from '../page-debugger/attachment.ts';
+import { installClock } from './page/clock.ts';
+import { createControls } from './page/controls.ts';
+import { createKit, type JourneyKit } from './page/kit.ts';
+import { createReader } from './page/reader.ts';
+
+const NO_ANSWER = 'no answer';
+const KIT = '__kivostrellJourney';
+const START_HOUR = 10;
+/** In the page's own time. */
+const MAX_WAIT_MS = 3_000;
+const WAIT_STEP_MS = 250;
+/** In real time, for what the page's clock doesn't see, such as a worker. */
+const POLL_MS = 20;
+const MAX_REST_MS = 8_000;
+const ANSWER_TIMEOUT_MS = 12_000;
+/** Longer texts are pasted. */
+const MAX_TYPED_CHARS = 200;
+
+/** What the page doesn't do although the journey expects it. */
+export class Miss extends Error {}
+
+export class JourneyPage {
+  readonly #runtime: RuntimePage;
+  readonly #copy: TrialCopyData;
+  readonly #calls: ReturnType<typeof watchCalls>;
+  readonly #errors: string[] = [];
+  readonly #signal: AbortSignal | undefined;
+  #release = () => {};
+  /** The app was still at work when the journey went on, so a miss proves nothing. */
+  wasBusy = false;
+
+  constructor(runtime: RuntimePage, copy: TrialCopyData, signal: AbortSignal | undefined) {
+    this.#runtime = runtime;
+    this.#copy = copy;
+    this.#signal = signal;
+    this.#calls = watchCalls(copy.id);
+  }
+
+  async start({ random = [], net = {} }: Journey): Promise<void> {
+    const { page } = this.#runtime;
+    const detach = await acquireDebugger(page);
+    const stopListening = page.on('console', ({ level, text }) => {
+      if (level === 'error' && !isTestRefusal(text)) this.#errors.push(text.slice(0, 500));
+    });
+    const send = <T>(method: string, params = {}) => page.debugger.send<T>(method, params);
+    await send('Page.enable');
+    const start = { now: new Date().setHours(START_HOUR, 0, 0, 0), random };
+    const source = `if (window === top) {
+      const clock = ${callSource(installClock, KIT, start)};
+      const reader = (${createReader})(clock);
+      const controls = (${createControls})(reader);
+      window.${KIT} = (${createKit})(clock, reader, controls, ${JSON.stringify(net)});
+    }`;
+    const { identifier } = await send<{ identifier: string }>(
+      'Page.addScriptToEvaluateOnNewDocument',
+      { source },
+    );
+    const stopAnswering = page.debugger.on('message', ({ method, params }) => {
+      const { pickedFile } = this.#copy;
+      if (method !== 'Page.fileChooserOpened' || !pickedFile) return;
+      const { backendNodeId } = params as { backendNodeId: number };
+      const files = [pickedFile];
+      this.#copy.pickedFile = undefined;
+      send('DOM.setFileInputFiles', { files, backendNodeId }).catch(() => {});
+    });
+    await send('Page.setInterceptFileChooserDialog', { enabled: true });
+    this.#copy.replies = net;
+    this.#release = () => {
+      this.#calls.stop();
+      stopListening();
+      stopAnswering();
+      send('Page.removeScriptToEvaluateOnNewDocument', { identifier }).catch(() => {});
+      detach();
+    };
+  }
+
+  stop(): void {
+    this.#release();
+  }
+
+  /** What the app has logged as errors or thrown, and the SQL that was refused. */
+  get errors(): string[] {
+    const refusedSql = this.#calls.calls.flatMap(({ action, error }) =>
+      error && action.startsWith('db.') && !isTestRefusal(error) ? [`${action}: ${error}`] : [],
+    );
+    return [...new Set([...this.#errors, ...refusedSql])];
+  }
+
+  async load(): Promise<void> {
+    await getAppViewManager()?.reloadAppToEntry(this.#runtime.appId);
+    await this.rest();
+  }
+
+  /** Waits until no call or request is under way. */
+  async rest(): Promise<void> {
+    const isOwn = ({ action }: WatchedCall) => action !== 'system.getThemeMode';
+    const ownCalls = () => this.#calls.calls.filter(isOwn);
+    const end = performance.now() + MAX_REST_MS;
+    for (;;) {
+      this.#signal?.throwIfAborted();
+      const { length } = ownCalls();
+      const isWaiting = await this.do('settle');
+      const calls = ownCalls();
+      if (!isWaiting && calls.length === length && calls.every(({ isDone }) => isDone)) break;
+      if (performance.now() > end) {
+        this.wasBusy = true;
+        break;
+      }
+      await sleep(POLL_MS / 4);
+    }
+    this.#copy.now = await this.do('now');
+  }
+
+  /** The journey goes on so much later. */
+  async pass(ms: number): Promise<void> {
+    // The app's timers already ask the database what day it is.
+    this.#copy.now = (await this.do('now')) + ms;
+    await this.do('pass', ms);
+    await this.rest();
+  }
+
+  /** Tries again while the page's own time goes on. */
+  async until<T>(attempt: () => Promise<T>): Promise<T> {
+    for (let waitedMs = 0; ; waitedMs += WAIT_STEP_MS) {
+      try {
+        return await attempt();
+      } catch (error) {
+        if (!(error instanceof Miss) || this.wasBusy || waitedMs >= MAX_WAIT_MS) throw error;
+      }
+      await sleep(POLL_MS);
+      await this.do('wait', WAIT_STEP_MS);
+      await this.rest();
+    }
+  }
+
+  async click(path: { x: number; y: number }[]): Promise<void> {
+    await this.#run(callSource(imitateMouse, { path, button: 'left', clickCount: 1 }));
+    await this.rest();
+  }
+
+  async type(text: string): Promise<void> {
+    const isShort = text.length <= MAX_TYPED_CHARS;
+    const presses = isShort
+      ? [...text].map((one) => describeKeyPress(one === '\n' ? 'Enter' : one))
+      : [{ key: 'v', text, modifiers: 0 }];
+    await this.#press(text ? presses : [describeKeyPress('Delete')]);
+  }
+
+  pressKey(name: string): Promise<void> {
+    return this.#press([describeKeyPress(name)]);
+  }
+
+  /** The next file dialog gets it. Without a text it is an image. */
+  async offerFile(name: string, text?: string): Promise<void> {
+    const path = join(dirname(appFilesDir(this.#copy.id)), 'offered', basename(name));
+    await mkdir(dirname(path), { recursive: true });
+    await writeFile(path, text ?? (await this.#runtime.page.capture()));
+    this.#copy.pickedFile = path;
+  }
+
+  get hasOfferedFile(): boolean {
+    return this.#copy.pickedFile !== undefined;
+  }
+
+  /** The page can react to each key before the next one. */
+  async #press(presses: KeyPress[]): Promise<void> {
+    await this.#run(`(async () => {
+      for (const press of ${JSON.stringify(presses)}) await (${imitateKey})(press);
+    })()`);
+    await this.rest();
+  }
+
+  /** Calls a function of the kit. Throws a `Miss` with what it expected. */
+  async do<Name extends keyof JourneyKit>(
+    name: Name,
+    ...args: Parameters<JourneyKit[Name]>
+  ): Promise<Awaited<ReturnType<JourneyKit[Name]>>> {
+    const call = `window.${KIT}.${name}(${args.map((one) => JSON.stringify(one)).join(', ')})`;
+    const script = `(async () => {
+      try {
+        return { value: await ${call} };
+      } catch (error) {
+        if (error.name !== 'Error') throw error;
+        return { message: error.message };
+      }
+    })()`;
+    type Reply = { value: Awaited<ReturnType<JourneyKit[Name]>>; message?: string };
+    const reply = (await this.#run<Reply>(script)) ?? (await this.#run<Reply>(script));
+    if (!reply) throw new Error('PAGE_GONE: the app leaves its page again and again');
+    if (reply.message !== undefined) throw new Miss(reply.message);
+    return reply.value;
+  }
+
+  /** Undefined if the app has left the document meanwhile. */
+  async #run<T>(script: string): Promise<T | undefined> {
+    const { page } = this.#runtime;
+    const running = page.run<T>(script, { asUser: true }).catch(async (error) => {
+      if (!/navigated|context|is gone/i.test(messageOf(error))) throw error;
+      await whenLoaded(page);
+      return undefined;
+    });
+    return withTimeout(running, ANSWER_TIMEOUT_MS, NO_ANSWER).catch(async (error) => {
+      if (messageOf(error) !== NO_ANSWER) throw error;
+      this.wasBusy = true;
+      await interruptIfHung(this.#runtime);
+      throw new Miss('the page to respond');
+    });
+  }
+}

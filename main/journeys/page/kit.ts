@@ -1,0 +1,195 @@
+// Runs in the page of an app on a journey: answers its dialogs, and checks what the journey expects.
+// All functions throw what was expected, as the end of "you expected …".
+import type { StepArgs } from '../../../contracts/journeys/steps.ts';
+import type { Clock } from './clock.ts';
+import type { ControlKind, Controls } from './controls.ts';
+import type { Reader } from './reader.ts';
+
+export type JourneyKit = ReturnType<typeof createKit>;
+type Percent = [x: number, y: number];
+
+export function createKit(
+  clock: Clock,
+  { normalize, mix, backgroundsOf, read, withDates, toPattern }: Reader,
+  { find, reach, isOn }: Controls,
+  replies: Record<string, unknown>,
+) {
+  const MAX_COLOUR_DIFFERENCE = 40;
+  /** What leaves no trace on the page. */
+  const effects: string[] = [];
+  const answers: (string | boolean)[] = [];
+  let dialogs: string[] = [];
+  let openRequests = 0;
+
+  Object.assign(window, {
+    alert: (text: unknown) => void dialogs.push(String(text)),
+    confirm(text: unknown) {
+      dialogs.push(String(text));
+      return answers.shift() !== false;
+    },
+    prompt(text: unknown, value: string | null = null) {
+      dialogs.push(String(text));
+      const answer = answers.length > 0 ? answers.shift() : value;
+      return typeof answer === 'boolean' ? (answer ? value : null) : answer;
+    },
+    print: () => void effects.push('printed'),
+  });
+  for (const { prototype } of [OscillatorNode, AudioBufferSourceNode]) {
+    const { start } = prototype;
+    prototype.start = function (...args: [number?]) {
+      effects.push('sound');
+      start.apply(this, args);
+    };
+  }
+  addEventListener('play', () => effects.push('sound'), true);
+
+  const request = window.fetch.bind(window);
+  window.fetch = async (input, init) => {
+    const url = input instanceof Request ? input.url : String(input);
+    const part = Object.keys(replies).find((one) => url.includes(one));
+    if (part !== undefined) {
+      const reply = replies[part];
+      return new Response(typeof reply === 'string' ? reply : JSON.stringify(reply));
+    }
+    openRequests++;
+    try {
+      return await request(input, init);
+    } finally {
+      openRequests--;
+    }
+  };
+
+  const spotIn = (element: Element, [x, y]: Percent) => {
+    const { left, top, width, height } = element.getBoundingClientRect();
+    return { x: left + (width * x) / 100, y: top + (height * y) / 100 };
+  };
+  const colourAt = (element: Element, place: Percent): number[] => {
+    if (element instanceof HTMLCanvasElement) {
+      const pen = new OffscreenCanvas(1, 1).getContext('2d');
+      const [x = 0, y = 0] = [element.width * place[0], element.height * place[1]].map((part) =>
+        Math.floor(part / 100),
+      );
+      pen?.drawImage(element, x, y, 1, 1, 0, 0, 1, 1);
+      const [red, green, blue, alpha = 0] = pen?.getImageData(0, 0, 1, 1).data ?? [];
+      return mix([`rgb(${red} ${green} ${blue} / ${alpha / 255})`]);
+    }
+    const { x, y } = spotIn(element, place);
+    return mix(backgroundsOf(document.elementFromPoint(x, y) ?? element));
+  };
+  const shownText = () => normalize([read(), ...dialogs].join(' '));
+
+  return {
+    shownText,
+    now: clock.now,
+    pass: clock.pass,
+    wait: (ms: number) => clock.moveTo(clock.now() + ms),
+
+    async begin(pauseMs: number): Promise<void> {
+      await clock.beginStep(pauseMs);
+      dialogs = [];
+    },
+    answer: (value: string | boolean) => void answers.push(value),
+
+    /** Whether the page still waits for something. Animations are cut short. */
+    async settle(): Promise<boolean> {
+      for (const animation of document.getAnimations()) {
+        const { endTime } = animation.effect?.getComputedTiming() ?? {};
+        if (Number.isFinite(Number(endTime))) animation.finish();
+      }
+      await clock.settle();
+      return openRequests > 0;
+    },
+
+    reach(kind: ControlKind, label: string, near?: string) {
+      return reach(find(kind, label, near), label);
+    },
+    isOn: (label: string, near?: string) => isOn(find('toggle', label, near)),
+
+    /** The points of a line, with enough in between that each stroke is seen. */
+    trace(target: string, places: Percent[]) {
+      const element = find('surface', target);
+      element.scrollIntoView({ block: 'center', behavior: 'instant' });
+      const corners = places.map((place) => spotIn(element, place));
+      return corners.flatMap((corner, index) => {
+        const last = corners[index - 1];
+        if (!last) return [corner];
+        const between = (part: number) => ({
+          x: last.x + (corner.x - last.x) * part,
+          y: last.y + (corner.y - last.y) * part,
+        });
+        return [0.2, 0.4, 0.6, 0.8, 1].map(between);
+      });
+    },
+
+    /** Selects what the field holds. False if it takes a value as a whole, as lists and dates do. */
+    beginTyping(label: string, near?: string): boolean {
+      const field = find('field', label, near) as HTMLInputElement;
+      if (field.readOnly) throw new Error(`"${label}" to be editable`);
+      field.focus();
+      if (field.isContentEditable) getSelection()?.selectAllChildren(field);
+      else if (!/^(?:text|textarea|search|url|tel|email|password|number)$/.test(field.type))
+        return false;
+      else field.select();
+      return true;
+    },
+
+    set(kind: 'field' | 'list', label: string, wanted: string, near?: string): void {
+      const field = find(kind, label, near) as HTMLSelectElement;
+      const text = normalize(withDates(wanted));
+      const options = [...(field.options ?? [])];
+      const option = options.find((one) => normalize(one.text) === text || one.value === text);
+      const value = option?.value ?? text;
+      // Frameworks shadow `value` on the element, and ignore changes that are made through it.
+      if (options.length === 0 || option)
+        Reflect.set(Object.getPrototypeOf(field), 'value', value, field);
+      if (field.value !== value) {
+        const choices = options.map((one) => one.text).join(' | ');
+        throw new Error(`"${label}" to take "${text}"${choices && `; it offers: ${choices}`}`);
+      }
+      for (const type of ['input', 'change'])
+        field.dispatchEvent(new Event(type, { bubbles: true }));
+    },
+
+    scrollToEnd(): void {
+      for (const one of [document.documentElement, ...document.body.querySelectorAll('*')])
+        if (one.scrollHeight > one.clientHeight + 4) one.scrollTop = one.scrollHeight;
+    },
+
+    sees([text]: StepArgs<'sees'>): void {
+      if (!toPattern(text).test(shownText())) throw new Error(`to see "${withDates(text)}"`);
+    },
+    lacks([text]: StepArgs<'lacks'>): void {
+      if (toPattern(text).test(read())) throw new Error(`"${withDates(text)}" to be gone`);
+    },
+    count([text, wanted]: StepArgs<'count'>): void {
+      const count = [...read().matchAll(toPattern(text))].length;
+      if (count !== wanted) throw new Error(`"${text}" ${wanted} times, not ${count} times`);
+    },
+    value([label, wanted]: StepArgs<'value'>): void {
+      if (typeof wanted === 'boolean') {
+        if (isOn(find('toggle', label)) === wanted) return;
+        throw new Error(`"${label}" to be ${wanted ? 'on' : 'off'}`);
+      }
+      const { value, selectedOptions } = find('value', label) as HTMLSelectElement;
+      const held = [value, selectedOptions?.[0]?.text ?? value].map(normalize);
+      const text = withDates(wanted);
+      if (!held.includes(text)) throw new Error(`"${label}" to hold "${text}", not "${held[0]}"`);
+    },
+    colour([target, place, wanted]: StepArgs<'colour'>): void {
+      const found = colourAt(find('surface', target), place);
+      const isNear = mix([wanted]).every(
+        (value, index) => Math.abs(value - (found[index] ?? 0)) < MAX_COLOUR_DIFFERENCE,
+      );
+      if (isNear) return;
+      throw new Error(`"${target}" to be ${wanted} at ${place}, not rgb(${found.slice(0, 3)})`);
+    },
+    /** `others` are those that the main process has seen. */
+    async effect([text]: StepArgs<'effect'>, others: string[]): Promise<void> {
+      const copied = await navigator.clipboard?.readText();
+      const all = [...effects, ...others, ...(copied ? [`copied ${copied}`] : [])].map(normalize);
+      if (all.some((one) => toPattern(text).test(one))) return;
+      const seen = all.map((one) => one.slice(0, 300)).join(' | ') || 'nothing';
+      throw new Error(`the effect "${text}"; there was: ${seen}`);
+    },
+  };
+}

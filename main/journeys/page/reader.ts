@@ -1,0 +1,114 @@
+// Runs in the page of an app on a journey: reads what a user can read.
+import type { Clock } from './clock.ts';
+
+export type Reader = ReturnType<typeof createReader>;
+
+export function createReader({ now }: Clock) {
+  /** Below it, even a trained eye sees no letters. */
+  const MIN_CONTRAST = 1.25;
+  const pen = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true });
+
+  const normalize = (text: string) =>
+    text
+      .replace(/[\s\u200b]+/g, ' ')
+      .replace(/[’‘]/g, "'")
+      .replace(/[“”„]/g, '"')
+      .trim();
+
+  const isShown = (element: Element) => {
+    const { width, height } = element.getBoundingClientRect();
+    return (
+      width > 0 &&
+      height > 0 &&
+      element.checkVisibility({ opacityProperty: true, visibilityProperty: true })
+    );
+  };
+
+  /** Red, green, blue and opacity of colours that lie on each other. */
+  const mix = (colours: string[]): number[] => {
+    if (!pen) return [];
+    pen.clearRect(0, 0, 1, 1);
+    for (const colour of ['#fff', ...colours]) {
+      pen.fillStyle = colour;
+      pen.fillRect(0, 0, 1, 1);
+    }
+    return [...pen.getImageData(0, 0, 1, 1).data];
+  };
+
+  const ancestorsOf = (element: Element) => {
+    const all: Element[] = [];
+    for (let one: Element | null = element; one; one = one.parentElement) all.unshift(one);
+    return all;
+  };
+
+  const backgroundsOf = (element: Element) =>
+    ancestorsOf(element).map((one) => getComputedStyle(one).backgroundColor);
+
+  const isLegible = (element: Element) => {
+    const hasImage = (one: Element) => getComputedStyle(one).backgroundImage !== 'none';
+    if (element instanceof SVGElement || ancestorsOf(element).some(hasImage)) return true;
+    const luminance = (colours: string[]) => {
+      const [red = 0, green = 0, blue = 0] = mix(colours).map((value) => (value / 255) ** 2.2);
+      return 0.2126 * red + 0.7152 * green + 0.0722 * blue + 0.05;
+    };
+    const backgrounds = backgroundsOf(element);
+    const back = luminance(backgrounds);
+    const front = luminance([...backgrounds, getComputedStyle(element).color]);
+    return Math.max(back, front) / Math.min(back, front) >= MIN_CONTRAST;
+  };
+
+  /** Texts that stand apart are separated by a blank, however they are nested. */
+  const read = (root: Element = document.body): string => {
+    const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+    const legible = new Map<Element, boolean>();
+    const range = document.createRange();
+    let text = '';
+    let end: DOMRect | undefined;
+    while (walker.nextNode()) {
+      const { data, parentElement: parent } = walker.currentNode as Text;
+      if (!parent || parent.closest('script, style, select, textarea, title')) continue;
+      if (!data.trim()) {
+        text += ' ';
+        continue;
+      }
+      const isKnown = legible.get(parent) ?? (isShown(parent) && isLegible(parent));
+      legible.set(parent, isKnown);
+      range.selectNodeContents(walker.currentNode);
+      const rects = range.getClientRects();
+      const [first] = rects;
+      if (!isKnown || !first) continue;
+      const isJoined =
+        end &&
+        Math.abs(first.left - end.right) < 1.5 &&
+        Math.abs(first.bottom - end.bottom) < end.height / 2;
+      text += isJoined ? data : ` ${data}`;
+      end = rects[rects.length - 1];
+    }
+    const results = [...root.querySelectorAll<HTMLInputElement>('input[readonly]')];
+    return normalize([text, ...results.filter(isShown).map(({ value }) => value)].join(' '));
+  };
+
+  /** Replaces {today}, {today-7} and {today+5-30y}. */
+  const withDates = (text: string) =>
+    text.replace(/\{today([+-]\d+)?(?:([+-]\d+)y)?\}/g, (_, days = 0, years = 0) => {
+      const day = new Date(now());
+      day.setDate(day.getDate() + Number(days));
+      day.setFullYear(day.getFullYear() + Number(years));
+      return day.toLocaleDateString('sv');
+    });
+
+  /** "5" is not a part of "15" or "5.20". */
+  const toPattern = (given: string): RegExp => {
+    const text = withDates(given);
+    if (/^\/.+\/$/s.test(text)) return new RegExp(text.slice(1, -1), 'g');
+    const body = text
+      .split('…')
+      .map((part) => RegExp.escape(normalize(part)))
+      .join('[^]*?');
+    const before = /^\d/.test(text) ? '(?<!\\d|\\d[.,])' : '';
+    const after = /\d$/.test(text) ? '(?!\\d|[.,]\\d)' : '';
+    return new RegExp(before + body + after, 'g');
+  };
+
+  return { normalize, isShown, mix, backgroundsOf, read, withDates, toPattern };
+}

@@ -1,0 +1,117 @@
+// Goes through an app as its author says that it is used, and reports what the author misses.
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Journey } from '../../contracts/journeys/journeys.ts';
+import type { JourneyResult } from '../../contracts/journeys/result.ts';
+import { actions, type JourneyStep, type SingleStep } from '../../contracts/journeys/steps.ts';
+import { appFilesDir } from '../app-home/app-files-dir.ts';
+import { findTrialCopy, type TrialCopyData } from '../app-home/trial-copies.ts';
+import type { RuntimePage } from '../app-views/runtime-page.ts';
+import { emptyTrialCopy } from '../trial-copy/empty-copy.ts';
+import { journeyActions } from './actions.ts';
+import { JourneyPage, Miss } from './journey-page.ts';
+
+const MAX_PAGE_CHARS = 400;
+const MAX_ERRORS = 5;
+
+/** Takes the page of an empty trial copy. Each journey begins without data. */
+export async function runJourneys(
+  runtime: RuntimePage,
+  journeys: Journey[],
+  { signal }: { signal?: AbortSignal | undefined } = {},
+): Promise<JourneyResult[]> {
+  const copy = findTrialCopy(runtime.dataId);
+  if (!copy?.isEmpty) throw new Error('NO_EMPTY_COPY: journeys would change the data of the user');
+  const results: JourneyResult[] = [];
+  for (const journey of journeys) {
+    const run = () => runJourney(runtime, copy, journey, signal);
+    const { wasBusy, ...result } = await run();
+    // A slow computer is no evidence against the app.
+    const { wasBusy: _, ...final } = wasBusy && result.miss ? await run() : { wasBusy, ...result };
+    results.push(final);
+  }
+  return results;
+}
+
+async function runJourney(
+  runtime: RuntimePage,
+  copy: TrialCopyData,
+  journey: Journey,
+  signal?: AbortSignal,
+): Promise<JourneyResult & { wasBusy: boolean }> {
+  const startedAt = performance.now();
+  await emptyTrialCopy(copy, runtime.page);
+  const page = new JourneyPage(runtime, copy, signal);
+  let miss: JourneyResult['miss'];
+  try {
+    await page.start(journey);
+    await page.load();
+    miss = await findMiss(page, journey.steps, copy);
+  } finally {
+    page.stop();
+  }
+  const durationMs = Math.round(performance.now() - startedAt);
+  const errors = page.errors.slice(0, MAX_ERRORS);
+  return { goal: journey.goal, durationMs, errors, ...(miss && { miss }), wasBusy: page.wasBusy };
+}
+
+/** Undefined if every step went as expected. */
+async function findMiss(
+  page: JourneyPage,
+  steps: JourneyStep[],
+  copy: TrialCopyData,
+): Promise<JourneyResult['miss']> {
+  for (const [index, step] of steps.entries()) {
+    for (const single of unroll(step)) {
+      const expected = await play(page, single, copy);
+      if (!expected) continue;
+      const text = await page.do('shownText').catch(() => '');
+      const stepText = JSON.stringify(single);
+      return { step: index + 1, stepText, expected, page: text.slice(0, MAX_PAGE_CHARS) };
+    }
+  }
+  return undefined;
+}
+
+function* unroll(step: JourneyStep): Generator<SingleStep> {
+  if (step[0] !== 'repeat') return void (yield step);
+  const [, times, steps] = step;
+  for (let count = 0; count < times; count++) for (const one of steps) yield* unroll(one);
+}
+
+/** Returns what was expected in vain. */
+async function play(
+  page: JourneyPage,
+  step: SingleStep,
+  copy: TrialCopyData,
+): Promise<string | undefined> {
+  try {
+    const [verb, ...args] = step;
+    if (verb in actions) {
+      const act = journeyActions[verb as keyof typeof actions] as (
+        page: JourneyPage,
+        args: unknown[],
+      ) => Promise<unknown>;
+      await act(page, args);
+    } else if (verb === 'effect') {
+      await page.until(async () => page.do('effect', args as [string], await listSavedFiles(copy)));
+    } else await page.until(() => page.do(verb as 'sees', args as [string]));
+    return undefined;
+  } catch (error) {
+    if (error instanceof Miss) return error.message;
+    throw error;
+  }
+}
+
+/** The app's downloads and its own files, as effects. */
+async function listSavedFiles({ id }: TrialCopyData): Promise<string[]> {
+  const folder = appFilesDir(id);
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => []);
+  const files = entries.filter((entry) => entry.isFile());
+  return Promise.all(
+    files.map(async ({ name, parentPath }) => {
+      const text = await readFile(join(parentPath, name), 'utf8');
+      return `saved ${name}: ${text.slice(0, 200_000)}`;
+    }),
+  );
+}
