@@ -54,6 +54,7 @@ export const TOOL_DISPLAY_NAMES = defineTexts({
   image_generate: { en: '🎨 Generating image', zh: '🎨 生成图片' },
   memory_save: { en: '💾 Saving memory', zh: '💾 保存记忆' },
   memory_search: { en: '🧠 Searching memory', zh: '🧠 搜索记忆' },
+  memory_forget: { en: '🧠 Forgetting', zh: '🧠 忘记内容' },
   read_docs: { en: '📚 Reading docs', zh: '📚 查阅文档' },
   session_status: { en: '📊 Session status', zh: '📊 会话状态' },
 });

@@ -15,7 +15,8 @@ export interface CommandApprovalCalls {
 }
 
 export interface CommandApprovalPushes {
-  'command-approval:request': { reqId: string; displayLine: string };
+  /** Without a title, it is about a command. */
+  'command-approval:request': { reqId: string; displayLine: string; title?: string };
 }
 
 declare module './index.ts' {

@@ -55,6 +55,8 @@ export interface KivoAgentRunRequest {
   /** No pane shows the run, so it must not wait for the user. */
   isUnattended?: boolean;
   message: string | DesktopLLMContentBlock[];
+  /** An app has written the message, or part of it. */
+  holdsAppText?: boolean;
   /** `main-chat` for the main chat. */
   appId: string;
   op: KivoAgentOp;

@@ -6,7 +6,11 @@ import type { ChatMessage, SessionRecord } from '@kivostrell/agent-sdk/host';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import { sanitizeAppId } from '../app-home/app-paths.ts';
 import { getKivoAgentEngine } from '../engine-bridge/engine-bridge.ts';
-import { getAppAgentDir, getKivoAgentSessionDir } from '../engine-bridge/engine-folders.ts';
+import {
+  getAppAgentDir,
+  getKivoAgentSessionDir,
+  getMemoryDbPath,
+} from '../engine-bridge/engine-folders.ts';
 import { getKivoAgentModule } from '../engine-bridge/engine-module.ts';
 
 const fileOf = ({ appId, name }: SessionRecord) => join(getAppAgentDir(appId), `${name}.json`);
@@ -41,7 +45,7 @@ export async function removeTranscripts(appId: string): Promise<void> {
       await engine.deleteSession(appId, sessionId).catch(() => {});
     }
   } else if (existsSync(join(sessionDir, `${sanitizeAppId(appId)}.logs`))) {
-    (await getKivoAgentModule()).deleteStoredSessions(sessionDir, appId);
+    (await getKivoAgentModule()).deleteStoredSessions(sessionDir, appId, getMemoryDbPath());
   }
   await rm(getAppAgentDir(appId), { recursive: true, force: true });
 }

@@ -197,6 +197,7 @@ test("the snapshot describes the engine's stores, without sensitive memories", a
     truncated: true,
   });
   expect(snapshot.skills.toolGroups.find(({ id }) => id === 'memory')?.tools).toEqual([
+    'memory_forget',
     'memory_save',
     'memory_search',
   ]);

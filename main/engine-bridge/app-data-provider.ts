@@ -5,10 +5,11 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AppDataProvider } from '@kivostrell/kivoagent';
 import { messageOf } from '../../contracts/message-of.ts';
-import { isRecord } from '../../contracts/records.ts';
+import { isOneOf, isRecord } from '../../contracts/records.ts';
 import { validateSql } from '../../contracts/requests/sql.ts';
+import { readRelease } from '../app-branch/release-record.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
-import { getAppContainerDir, listAppIds } from '../app-home/app-paths.ts';
+import { getAppContainerDir, listAppIds, resolveAppDir } from '../app-home/app-paths.ts';
 import { KIVO_JSON, manifestOf } from '../app-home/kivo-json.ts';
 import { getAppDatabases } from '../host-services/app-databases.ts';
 import { listAppEntries } from '../host-services/app-storage.ts';
@@ -60,6 +61,10 @@ export function createAppDataProvider() {
       } catch {
         return undefined;
       }
+    },
+    isFromOthers(appId) {
+      const source = readRelease(resolveAppDir(appId))?.source;
+      return isOneOf(['import', 'marketplace', 'update'], source);
     },
   } satisfies AppDataProvider;
 }

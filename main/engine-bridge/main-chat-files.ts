@@ -18,6 +18,8 @@ export function withMainChatFiles(apps: FileBroker): FileBroker {
     if (path && path !== folder && isReallyWithin(folder, path)) return path;
     throw new FileBrokerError('path_denied', `"${relativePath}" is no file of this chat`);
   };
+  const findFolder = (appId: string) =>
+    findChatDir(appId) && (runOpContext.getStore()?.chatDir ?? findChatDir(appId));
   /** A main chat run acquires an app on its first change to it. */
   const take = async (appId: string) => {
     const mayChange = await runOpContext.getStore()?.work?.take(appId);
@@ -26,7 +28,7 @@ export function withMainChatFiles(apps: FileBroker): FileBroker {
   return {
     getAppRev: async (appId) => (findChatDir(appId) ? 0 : apps.getAppRev(appId)),
     async writeAppFile(change) {
-      const folder = findChatDir(change.appId);
+      const folder = findFolder(change.appId);
       if (!folder) {
         await take(change.appId);
         return apps.writeAppFile(change);
@@ -37,7 +39,7 @@ export function withMainChatFiles(apps: FileBroker): FileBroker {
       return { newAppRev: 0, bytesWritten: Buffer.byteLength(change.content) };
     },
     async deleteAppFile(change) {
-      const folder = findChatDir(change.appId);
+      const folder = findFolder(change.appId);
       if (!folder) {
         await take(change.appId);
         return apps.deleteAppFile(change);

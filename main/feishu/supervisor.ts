@@ -239,10 +239,10 @@ export class FeishuSupervisor {
       this.#held.push(message);
       return;
     }
-    const userText = this.inbox.receive(message);
-    if (userText === undefined) return;
+    const text = this.inbox.receive(message);
+    if (!text) return;
     bridge
-      .dispatch({ ...message, userText })
+      .dispatch({ ...message, ...text })
       .completion.catch((error) =>
         console.error('[feishu-bridge] dispatch failed:', messageOf(error)),
       );

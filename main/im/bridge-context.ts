@@ -3,11 +3,16 @@ import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { KivoAgentEvent, RunRequest } from '@kivostrell/kivoagent';
+import { sanitizeFileName } from '@kivostrell/node-kit/file-name';
+import { replaceInvisible } from '@kivostrell/node-kit/invisible-text';
+import { readMainWindowLocale } from '../core/page-locale.ts';
 import { getEngineHost, requireEngine } from '../engine-bridge/engine-bridge.ts';
 import { getKivoAgentWorkspaceDir, getRunDir } from '../engine-bridge/engine-folders.ts';
+import { requestCommandApprovalFromRenderer } from '../engine-bridge/programs/command-approval.ts';
 import { recordRunEndedToLedger } from '../engine-bridge/runs/run-ledger.ts';
 import { wrapEngineForChatScope } from '../engine-bridge/runs/run-scope.ts';
 import { WritingRun } from '../engine-bridge/runs/writing-run.ts';
+import { copyNamedFiles } from './inbound-files.ts';
 import { FILE_MARKER_OPENING } from './outbound-files.ts';
 
 export interface ImBridgeContext {
@@ -27,7 +32,10 @@ const IM_INSTRUCTIONS =
 /** Markers that only the shell can render. One without an end is matched to keep the search linear. */
 const SHELL_MARKER = /<!--(?!KIVOAGENT_FILE:)KIVO.*?(-->|$)/gs;
 
-/** Throws while no engine runs. Its runs execute commands unasked: admit only the bot's owner. */
+/**
+ * Throws while no engine runs. Its runs execute commands unasked, unless they hold other people's
+ * messages: admit only the bot's owner.
+ */
 export function getBridgeContext(platform: 'feishu' | 'wechat'): ImBridgeContext {
   requireEngine(NO_ENGINE);
   const kivoAppId = `desktop:${platform}`;
@@ -42,15 +50,18 @@ export function getBridgeContext(platform: 'feishu' | 'wechat'): ImBridgeContext
 }
 
 /** The `finalText` of these runs includes the question that the agent is waiting on, if any. */
-async function* runForIm(request: RunRequest): AsyncGenerator<KivoAgentEvent> {
+async function* runForIm(given: RunRequest): AsyncGenerator<KivoAgentEvent> {
+  const request = given.hasOtherReaders ? await inFolderOfGroup(given) : given;
   await mkdir(request.appDir, { recursive: true });
   // Holds the run's programs. These runs cannot change apps, so no app has to abort them.
   const work = new WritingRun(randomUUID(), new AbortController());
   // Look the engine up for each run: a change of the model route replaces it, which takes a moment.
   const engine = await getEngineHost().findEngine();
   if (!engine) throw new Error(NO_ENGINE);
-  const events = wrapEngineForChatScope(engine, work).run({
+  const events = wrapEngineForChatScope(engine, work, request.appDir).run({
     ...request,
+    locale: await readMainWindowLocale(),
+    askAtDesktop: createQuestioner(request.sessionId),
     appAgentInstructions: paragraphs(IM_INSTRUCTIONS, request.appAgentInstructions),
   });
   let question: string | undefined;
@@ -81,6 +92,35 @@ async function* runForIm(request: RunRequest): AsyncGenerator<KivoAgentEvent> {
     // A cancelled run may have left a program running.
     await work.settle('commit');
   }
+}
+
+/** Others could have the agent show them files from the owner's own chat with the bot. */
+async function inFolderOfGroup(request: RunRequest): Promise<RunRequest> {
+  const { message, sessionId = '' } = request;
+  const appDir = join(request.appDir, 'groups', sanitizeFileName(sessionId));
+  const text = typeof message === 'string';
+  return {
+    ...request,
+    appDir,
+    message: text ? await copyNamedFiles(message, request.appDir, appDir) : message,
+  };
+}
+
+/** What the user has allowed until the program ends, by conversation. */
+const allowed = new Set<string>();
+
+/** After a first no, the run's other questions are not asked: the user may be away, and each takes a minute. */
+function createQuestioner(sessionId = ''): NonNullable<RunRequest['askAtDesktop']> {
+  let isRefused = false;
+  return async ({ title, description }) => {
+    const key = JSON.stringify([sessionId, title, description]);
+    if (allowed.has(key)) return true;
+    if (isRefused) return false;
+    const decision = await requestCommandApprovalFromRenderer(replaceInvisible(description), title);
+    if (decision === 'session') allowed.add(key);
+    isRefused = decision === 'deny';
+    return !isRefused;
+  };
 }
 
 /** The shell renders these as cards. In a messenger, the next message answers them. */

@@ -7,6 +7,10 @@ const im = defineTexts({
   cancelled: { en: 'Cancelled', zh: '已取消' },
   seeAttachment: { en: '(see the attachment)', zh: '（见附件）' },
   fileNotSent: { en: '[File not sent: {name}]', zh: '[文件发送失败: {name}]' },
+  fileWithheld: {
+    en: 'The agent has read texts that may come from others, so it only sends files that it has just made. Ask for this one by itself, in your own chat with the bot.',
+    zh: '智能体读过可能来自他人的内容，因此只发送它刚刚生成的文件。请在你与机器人的私聊中单独索取该文件。',
+  },
   emptyAnswer: { en: '(empty answer)', zh: '(空响应)' },
   unfinished: {
     en: '(The task is not finished. Reply “continue” to go on.)',

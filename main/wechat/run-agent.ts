@@ -1,5 +1,6 @@
 // Runs the agent for one message and collects its answer: WeChat cannot edit what was sent.
 import { createHash } from 'node:crypto';
+import type { FileLimit } from '@kivostrell/kivoagent/events';
 import { messageOf } from '../../contracts/message-of.ts';
 import type { ImBridgeContext } from '../im/bridge-context.ts';
 import { getImTranslator } from '../im/texts.ts';
@@ -17,12 +18,18 @@ export const getWechatSessionId = ({ accountId, chatId }: WechatInboundMessage['
     .update(JSON.stringify([accountId, chatId]))
     .digest('hex')}`;
 
-/** Resolves to the reply, or to undefined if the run was cancelled. Never rejects. */
+interface Reply {
+  text: string;
+  /** Which files it may send, if not any. */
+  fileLimit: FileLimit | undefined;
+}
+
+/** Resolves to undefined if the run was cancelled. Never rejects. */
 export async function runAgent(
   context: WechatBridgeContext,
   { userText, ctx }: WechatInboundMessage,
   cancellation: AbortSignal,
-): Promise<string | undefined> {
+): Promise<Reply | undefined> {
   const { idleTimeoutMs = DEFAULT_IDLE_TIMEOUT_MS } = context;
   const t = await getImTranslator();
   const idle = new AbortController();
@@ -34,6 +41,7 @@ export async function runAgent(
   const sessionId = getWechatSessionId(ctx);
   let answer = '';
   let notice: string | undefined;
+  let fileLimit: FileLimit | undefined;
   try {
     const events = context.engine.run({
       message: userText,
@@ -56,6 +64,7 @@ export async function runAgent(
       if (event.type !== 'run_ended') continue;
       if (event.reason === 'aborted') return undefined;
       answer = event.finalText || answer;
+      fileLimit = event.fileLimit;
       notice = event.reason === 'completed' ? undefined : (notice ?? t('im.unfinished'));
       break;
     }
@@ -68,5 +77,5 @@ export async function runAgent(
   if (idle.signal.aborted) {
     notice = t(answer ? 'im.stalled' : 'im.stalledEmpty');
   }
-  return [answer, notice].filter(Boolean).join('\n\n');
+  return { text: [answer, notice].filter(Boolean).join('\n\n'), fileLimit };
 }

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { FileLimit } from '@kivostrell/kivoagent/events';
 import { sanitizeFileName } from '@kivostrell/node-kit/file-name';
 import { messageOf } from '../../contracts/message-of.ts';
 import { type ParsedOutboundFile, parseKivoAgentOutbound } from '../im/outbound-files.ts';
@@ -32,8 +33,12 @@ const MEDIA_KINDS = {
 };
 
 /** Sends an answer and the files that it names. A notice replaces a file that fails. */
-export async function sendWechatReply(recipient: Recipient, answer: string): Promise<void> {
-  const { text, files } = parseKivoAgentOutbound(answer);
+export async function sendWechatReply(
+  recipient: Recipient,
+  answer: string,
+  fileLimit?: FileLimit,
+): Promise<void> {
+  const { text, files } = parseKivoAgentOutbound(answer, fileLimit);
   if (text || files.length === 0) await sendWechatText(recipient, text);
   for (const file of files) {
     await sendWechatMediaFile(recipient, file).catch(async (error) => {
@@ -65,7 +70,8 @@ function* chunkTextByBytes(text: string, limit: number): Generator<string> {
 }
 
 async function sendWechatMediaFile(recipient: Recipient, file: ParsedOutboundFile): Promise<void> {
-  const { filePath } = file;
+  const { filePath, isWithheld } = file;
+  if (isWithheld) throw new Error((await getImTranslator())('im.fileWithheld'));
   const found = await stat(filePath).catch(() => undefined);
   if (!found?.isFile()) throw new Error(`file not found: ${filePath}`);
   if (found.size > wire.MAX_MEDIA_BYTES) throw new Error('the file is larger than 100 MB');

@@ -220,7 +220,7 @@ export class WechatSupervisor {
     session.openMessages.delete(message);
     this.#unanswered.delete(message.ctx);
     const recipient = { ...senderOf(session, message), outlivesOutages: true };
-    await sendWechatReply(recipient, answer)
+    await sendWechatReply(recipient, answer.text, answer.fileLimit)
       .catch((error) => sendWechatText(recipient, `[error] ${messageOf(error)}`))
       .catch((error) => console.error('[wechat-bridge] error reply failed:', messageOf(error)));
   }

@@ -5,11 +5,11 @@ import { t } from '../store/translate.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 
 export function initCommandApprovalListener(): void {
-  desktopAPI()?.commandApproval?.onRequest?.(({ reqId, displayLine }) => {
+  desktopAPI()?.commandApproval?.onRequest?.(({ reqId, displayLine, title }) => {
     useUIStore.getState().setActiveGate({
       id: reqId,
       type: 'command-approval',
-      title: t('bridge.commandQuestion'),
+      title: title ?? t('bridge.commandQuestion'),
       detail: [displayLine],
       options: [
         { id: 'session', label: t('bridge.allowSession') },

@@ -5,7 +5,7 @@ import { isDeliveryRepair } from './app-ready.ts';
 import type { PendingRun } from './run-types.ts';
 
 export function requestRun(run: PendingRun) {
-  const { runId, message, appId, op, agentId, source, runContext, isResume } = run;
+  const { runId, message, appId, op, agentId, source, runContext, isResume, holdsAppText } = run;
   desktopAPI()
     ?.trackEvent?.('agent_run', {
       appId: appId.slice(0, 64),
@@ -24,6 +24,7 @@ export function requestRun(run: PendingRun) {
     runId,
     locale: useUIStore.getState().locale,
     ...(runContext !== undefined && { runContext }),
+    ...(holdsAppText && { holdsAppText }),
   });
 }
 

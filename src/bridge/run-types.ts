@@ -15,6 +15,8 @@ export interface RunRequest {
   agentId?: string;
   source?: RunSource;
   runContext?: unknown;
+  /** An app has written the message. */
+  holdsAppText?: boolean;
   /** The user's message in the chat. */
   messageId?: string;
   /** Set for answers to a paused run, which must not be blocked by the pause. */
@@ -35,6 +37,7 @@ export interface PendingRun {
   isAnswer?: boolean;
   isResume?: boolean;
   runContext?: unknown;
+  holdsAppText?: boolean;
 }
 
 /** The run in flight, with the state accumulated from its events. */
@@ -66,6 +69,7 @@ export function toPendingRun({
   agentId,
   source,
   runContext,
+  holdsAppText,
   isAnswer,
   isResume,
 }: RunRequest): PendingRun {
@@ -79,6 +83,7 @@ export function toPendingRun({
     ...(isAnswer && { isAnswer }),
     ...(isResume && { isResume }),
     ...(runContext !== undefined && { runContext }),
+    ...((holdsAppText || source === 'feedback' || source === 'probe') && { holdsAppText: true }),
   };
 }
 

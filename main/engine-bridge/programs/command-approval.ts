@@ -16,13 +16,14 @@ let lastPrompt: Promise<unknown> = Promise.resolve();
 /** Never throws: any error counts as denial. */
 export function requestCommandApprovalFromRenderer(
   displayLine: string,
+  title?: string,
 ): Promise<CommandApprovalDecision> {
-  const answer = lastPrompt.then(() => promptUser(displayLine));
+  const answer = lastPrompt.then(() => promptUser(displayLine, title));
   lastPrompt = answer;
   return answer;
 }
 
-async function promptUser(displayLine: string): Promise<CommandApprovalDecision> {
+async function promptUser(displayLine: string, title?: string): Promise<CommandApprovalDecision> {
   const window = getMainWindow();
   if (!window) return 'deny';
   const reqId = `cmd-approval-${randomUUID()}`;
@@ -37,7 +38,7 @@ async function promptUser(displayLine: string): Promise<CommandApprovalDecision>
   }, APPROVAL_TIMEOUT_MS);
   try {
     // The card is in the chat's own frame if the chat has one.
-    pushToShell('command-approval:request', { reqId, displayLine });
+    pushToShell('command-approval:request', { reqId, displayLine, ...(title && { title }) });
     return await promise;
   } finally {
     clearTimeout(timer);

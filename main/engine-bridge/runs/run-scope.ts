@@ -10,6 +10,8 @@ interface RunOpContextStore {
   runContext?: unknown;
   /** The run's changes so far, committed or rolled back with it. */
   work?: WritingRun;
+  /** The folder of a chat that doesn't share its platform's. */
+  chatDir?: string;
 }
 
 /** Empty for work that belongs to no scoped run. */
@@ -40,8 +42,12 @@ function wrapEngineForRunScope<E extends Runner>(
 }
 
 /** For runs that mirror the main chat, where no user may be present to approve a command. */
-export function wrapEngineForChatScope<E extends Runner>(engine: E, work: WritingRun): E {
-  return wrapEngineForRunScope(engine, () => ({ op: 'chat', work }));
+export function wrapEngineForChatScope<E extends Runner>(
+  engine: E,
+  work: WritingRun,
+  chatDir: string,
+): E {
+  return wrapEngineForRunScope(engine, () => ({ op: 'chat', work, chatDir }));
 }
 
 export function wrapEngineForSdkRunScope<E extends Runner>(engine: E): E {

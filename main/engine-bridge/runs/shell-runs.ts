@@ -89,7 +89,13 @@ async function run(
   try {
     for await (const event of runWithUndo(
       engine,
-      { ...request, op, runId, canConfirm: !request.isUnattended },
+      {
+        ...request,
+        op,
+        runId,
+        canConfirm: !request.isUnattended,
+        ...(request.holdsAppText && { heldText: ['outside'] }),
+      },
       stop,
       request.kind ?? 'request',
     )) {

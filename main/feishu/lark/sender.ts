@@ -102,12 +102,12 @@ class Reply {
     this.#backoff = backoff;
   }
 
-  async apply({ text = '', final, phase }: SendInput): Promise<void> {
+  async apply({ text = '', final, phase, fileLimit }: SendInput): Promise<void> {
     if (!final && (phase === 'placeholder' || phase === 'edit')) return this.#showProgress(text);
     if (!final) this.#buffered += text;
     else if (phase === 'cancel')
       await this.#showFinal(text || (await this.#translator)('im.cancelled'));
-    else await this.#finish(phase ? text : this.#buffered + text);
+    else await this.#finish(phase ? text : this.#buffered + text, fileLimit);
   }
 
   async #showProgress(text: string): Promise<void> {
@@ -120,8 +120,8 @@ class Reply {
     this.#isFirstPostUnconfirmed = false;
   }
 
-  async #finish(answer: string): Promise<void> {
-    const { text, files } = parseKivoAgentOutbound(answer);
+  async #finish(answer: string, fileLimit: SendInput['fileLimit']): Promise<void> {
+    const { text, files } = parseKivoAgentOutbound(answer, fileLimit);
     if (!text && files.length === 0) {
       await this.#findFirstPost();
       return this.#recall();
@@ -152,7 +152,8 @@ class Reply {
     await this.#recall();
   }
 
-  async #sendFile({ filePath, fileName }: ParsedOutboundFile): Promise<void> {
+  async #sendFile({ filePath, fileName, isWithheld }: ParsedOutboundFile): Promise<void> {
+    if (isWithheld) throw new Error((await this.#translator)('im.fileWithheld'));
     if (!statSync(filePath, { throwIfNoEntry: false })?.isFile()) {
       throw new Error(`file not found: ${filePath}`);
     }

@@ -185,6 +185,7 @@ class LarkWSAdapter implements FeishuWSClient {
     return {
       feishuMessageId: message.message_id,
       userText,
+      quotesOthers: message.message_type === 'merge_forward',
       ctx: {
         accountId: DEFAULT_ACCOUNT_ID,
         chatId,

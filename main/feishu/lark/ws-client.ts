@@ -15,6 +15,8 @@ export interface FeishuMessageCtx {
 export interface FeishuInboundMessage {
   feishuMessageId: string;
   userText: string;
+  /** The text quotes messages of somebody other than its sender. */
+  quotesOthers?: boolean;
   ctx: FeishuMessageCtx;
 }
 

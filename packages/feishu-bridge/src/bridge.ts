@@ -1,4 +1,5 @@
 import type { KivoAgentEvent, RunEndedEvent, RunRequest } from '@kivostrell/kivoagent';
+import type { FileLimit } from '@kivostrell/kivoagent/events';
 import type { CardChannel, ChannelThreadingToolContext } from './card-channel.ts';
 import { formatLarkError } from './lark-errors.ts';
 
@@ -18,9 +19,14 @@ export interface FeishuBridgeConfig {
 }
 
 export interface DispatchRequest {
-  ctx: ChannelThreadingToolContext & { senderOpenId?: string | undefined };
+  ctx: ChannelThreadingToolContext & {
+    senderOpenId?: string | undefined;
+    chatType?: 'group' | 'p2p';
+  };
   feishuMessageId: string;
   userText: string;
+  /** The text quotes messages of somebody other than its sender. */
+  quotesOthers?: boolean;
 }
 
 export interface DispatchResult {
@@ -81,7 +87,7 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
         if (queues.get(sessionId) === run) queues.delete(sessionId);
         if (!reply) return;
         if (reply.answer === undefined) return cardChannel.cancelCard(reply.cardId);
-        return cardChannel.finalizeCard(reply.cardId, reply.answer);
+        return cardChannel.finalizeCard(reply.cardId, reply.answer.text, reply.answer.fileLimit);
       })
       .finally(() => completions.delete(completion));
     completions.add(completion);
@@ -96,7 +102,7 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
     return false;
   }
 
-  /** Resolves to the text to show, or to undefined if the run was cancelled. Never rejects. */
+  /** Resolves to the answer to show, or to undefined if the run was cancelled. Never rejects. */
   async function runAgent(request: DispatchRequest, sessionId: string, cardId: string) {
     const { signal } = cancellation;
     const notices = NOTICES[await config.readLocale()];
@@ -107,6 +113,7 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
     );
     let text = '';
     let notice: string | undefined;
+    let fileLimit: FileLimit | undefined;
     try {
       const events = config.engine.run({
         message: request.userText,
@@ -117,6 +124,8 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
         sessionId,
         appAgentInstructions: config.getInstructions?.(),
         runContext: { source: 'feishu', chatId: request.ctx.chatId },
+        hasOtherReaders: request.ctx.chatType !== 'p2p',
+        ...(request.quotesOthers && { heldText: ['people'] }),
         signal,
       });
       for await (const event of events) {
@@ -129,6 +138,7 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
         } else if (event.type === 'run_ended') {
           if (event.reason === 'aborted') return undefined;
           text = event.finalText || text;
+          fileLimit = event.fileLimit;
           notice = event.reason === 'completed' ? undefined : (notice ?? notices[event.reason]);
           break;
         }
@@ -139,7 +149,7 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
     } finally {
       clearTimeout(watchdog);
     }
-    return notice ? `${text}\n\n⚠️ ${notice}`.trim() : text;
+    return { text: notice ? `${text}\n\n⚠️ ${notice}`.trim() : text, fileLimit };
   }
 
   async function stop(signal: AbortSignal): Promise<void> {

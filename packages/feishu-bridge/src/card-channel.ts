@@ -1,5 +1,6 @@
 // One reply is one chat message: a placeholder that is edited while the answer streams.
 import { randomUUID } from 'node:crypto';
+import type { FileLimit } from '@kivostrell/kivoagent/events';
 
 export interface ChannelThreadingToolContext {
   chatId: string;
@@ -17,6 +18,8 @@ export type LarkSendFn = (input: {
   /** Identifies one reply. It is not the platform's id. */
   messageId?: string;
   phase?: LarkSendPhase;
+  /** Which files the final text may send, if not any. */
+  fileLimit?: FileLimit | undefined;
 }) => Promise<void>;
 
 export interface CardChannel {
@@ -24,7 +27,7 @@ export interface CardChannel {
   postPlaceholder(ctx: ChannelThreadingToolContext): string;
   /** Takes the whole text so far. Only the latest is shown when the next edit is due. */
   editCard(cardId: string, text: string): void;
-  finalizeCard(cardId: string, text: string): Promise<void>;
+  finalizeCard(cardId: string, text: string, fileLimit?: FileLimit): Promise<void>;
   cancelCard(cardId: string): Promise<void>;
   /** True from the second call for an inbound message on. */
   isDuplicate(feishuMessageId: string): boolean;
@@ -66,12 +69,17 @@ export function createCardChannelFromSend(send: LarkSendFn): CardChannel {
     }, delayMs);
   }
 
-  async function end(messageId: string, phase: 'final' | 'cancel', text: string): Promise<void> {
+  async function end(
+    messageId: string,
+    phase: 'final' | 'cancel',
+    text: string,
+    fileLimit?: FileLimit,
+  ): Promise<void> {
     const card = cards.get(messageId);
     if (!card) return;
     cards.delete(messageId);
     clearTimeout(card.timer);
-    await send({ ctx: card.ctx, messageId, text, phase, final: true });
+    await send({ ctx: card.ctx, messageId, text, phase, final: true, fileLimit });
   }
 
   return {
@@ -87,7 +95,7 @@ export function createCardChannelFromSend(send: LarkSendFn): CardChannel {
       card.unshownText = text;
       scheduleEdit(cardId);
     },
-    finalizeCard: (cardId, text) => end(cardId, 'final', text),
+    finalizeCard: (cardId, text, fileLimit) => end(cardId, 'final', text, fileLimit),
     cancelCard: (cardId) => end(cardId, 'cancel', ''),
     isDuplicate(feishuMessageId) {
       if (seenMessages.has(feishuMessageId)) return true;

@@ -16,6 +16,7 @@ import type {
   ShellProfile,
   SyntheticToolTurn,
   SyntheticToolTurnReply,
+  TextSource,
   ToolRouter,
 } from './interface.ts';
 import { Scheduler } from './jobs/scheduler.ts';
@@ -26,15 +27,17 @@ import { Confirmations } from './run/confirmations.ts';
 import type { Transcript } from './run/conversation.ts';
 import { EventQueue } from './run/event-queue.ts';
 import { Grants } from './run/grants.ts';
+import { HeldText } from './run/held-text.ts';
 import { systemInstructions } from './run/instructions.ts';
 import { emptyStats } from './run/model-calls.ts';
-import { noteFor } from './run/note.ts';
+import { noteFor, recall } from './run/note.ts';
 import { defaultLimits, RunLoop } from './run/run-loop.ts';
 import type { CallStart } from './run/tool-calls.ts';
 import { SessionStore } from './sessions/session-store.ts';
 import { SyntheticTurns } from './sessions/synthetic-turns.ts';
 import { findShellProfile } from './shell-profile.ts';
 import { InstalledAppTools } from './tools/installed-apps.ts';
+import { fileLimitOf } from './tools/limits.ts';
 import { mainChatId } from './tools/places.ts';
 import type { ToolCall, ToolRun } from './tools/tool.ts';
 import { toolsFor } from './tools/toolbox.ts';
@@ -127,7 +130,7 @@ class Engine implements KivoAgentEngine {
     let sessionId = '';
     try {
       if (this.#isDisposed) throw new ModelError('engine_error', 'The engine has ended.');
-      const { transcript, note, work } = await this.#openTalk(request, live, emit);
+      const { transcript, heldText, work, ...notes } = await this.#openTalk(request, live, emit);
       sessionId = transcript.sessionId;
       const route = { ...this.#config };
       const context = {
@@ -145,6 +148,7 @@ class Engine implements KivoAgentEngine {
         memory: this.#memory,
         emit,
         outbox: [],
+        heldText,
         // File systems count in fractions of a millisecond.
         startedAt: Date.now() + 1,
         commands: { allowedWrites: [], hasRefused: false },
@@ -156,10 +160,10 @@ class Engine implements KivoAgentEngine {
         route,
         model: createModel(route, this.#limits),
         instructions: await systemInstructions({ ...request, op: work }, this.#host.systemPrompt),
-        tools: await toolsFor(this.#host, this.#installedApps, context, request.isUnattended),
+        tools: await toolsFor(this.#host, this.#installedApps, context, request),
         transcript,
         limits: this.#limits,
-        note,
+        ...notes,
         createCall: (start) => this.#createCall(run, start),
         onAnswered: (error) => this.#noteHealth(error),
       });
@@ -173,7 +177,9 @@ class Engine implements KivoAgentEngine {
       const files = run.outbox.map((file) => `<!--KIVOAGENT_FILE:${JSON.stringify(file)}-->`);
       // The answer may quote a stranger's text with such a marker. Only `send_file` may send a file.
       const answer = ended.finalText.replace(/<!--KIVOAGENT_FILE:(?:.*?-->)?/gs, ' ');
-      emit({ ...ended, finalText: [answer, ...files].filter(Boolean).join('\n') });
+      const fileLimit = fileLimitOf(run);
+      const finalText = [answer, ...files].filter(Boolean).join('\n');
+      emit({ ...ended, finalText, ...(fileLimit && { fileLimit }) });
     } catch (error) {
       live.session = undefined;
       emit(errorEvent(toRunError(error)));
@@ -187,13 +193,17 @@ class Engine implements KivoAgentEngine {
       enter('awaiting-confirmation');
       return ask().finally(() => enter('executing'));
     };
+    let isConfirmed = false;
     return {
       ...run,
       toolCallId,
       waitForUser,
-      confirm: (ask) => {
+      // One answer decides on the whole call, whatever reasons there are to ask.
+      confirm: async (ask) => {
         const question = { toolCallId, toolName: name, ask };
-        return waitForUser(() => this.#confirmations.ask(request, signal, emit, question));
+        const answer = () => this.#confirmations.ask(request, signal, emit, question);
+        isConfirmed ||= await waitForUser(answer);
+        return isConfirmed;
       },
       isGranted: (scope, target) => {
         if (!grant) return this.#grants.isGranted(request.appId, scope, target);
@@ -211,7 +221,7 @@ class Engine implements KivoAgentEngine {
       const nowhere = { append: async () => {}, replace: async () => {} };
       return {
         transcript: { sessionId: '', messages: [], ...nowhere },
-        note: '',
+        heldText: new HeldText(['outside'], () => {}),
         work: request.op,
       };
     }
@@ -244,7 +254,25 @@ class Engine implements KivoAgentEngine {
     const work = appId === mainChatId ? op : begun.work;
     const appEvents = this.#appEvents.get(appId) ?? [];
     this.#appEvents.delete(appId);
-    return { transcript, note: noteFor(request, this.#memory, { ...begun, appEvents }), work };
+    const heldText = this.#openHeldText(request, sessionId, appEvents.length > 0);
+    const note = noteFor({ ...begun, appEvents });
+    return { transcript, heldText, work, note, memories: recall(request, this.#memory) };
+  }
+
+  #openHeldText(request: RunRequest, sessionId: string, hasAppEvents: boolean): HeldText {
+    const { appId, op, message } = request;
+    const save = (source: TextSource) => this.#sessions.hold(appId, sessionId, source);
+    let earlier = this.#sessions.heldText(appId, sessionId);
+    if (!earlier) {
+      // Nobody noted what this conversation holds.
+      earlier = request.hasOtherReaders ? ['people', 'files'] : ['files'];
+      for (const source of earlier) save(source);
+    }
+    const heldText = new HeldText(earlier, save);
+    for (const source of request.heldText ?? []) heldText.add(source);
+    const hasImage = typeof message !== 'string' && message.some(({ type }) => type === 'image');
+    if (op === 'app-chat' || hasAppEvents || hasImage) heldText.add('outside');
+    return heldText;
   }
 
   confirmAction(toolUseId: string, approved: boolean): boolean {
@@ -261,7 +289,9 @@ class Engine implements KivoAgentEngine {
       this.#sessions.end(appId, sessionId, reason === 'completed');
       await this.#syntheticTurns.release(appId, sessionId);
       const entry = this.#sessions.list(appId).find((one) => one.sessionId === sessionId);
-      if (reason === 'completed' && entry?.title) this.#memory.noteConversation(appId, entry.title);
+      if (reason === 'completed' && entry?.title) {
+        this.#memory.noteConversation(appId, sessionId, entry.title);
+      }
     } catch (error) {
       console.warn('[kivoagent] a run could not be tidied up:', error);
     }
@@ -351,7 +381,9 @@ class Engine implements KivoAgentEngine {
 
   async deleteSession(appId: string, sessionId: string): Promise<void> {
     await this.#endRunIn(appId, sessionId);
+    const entry = this.#sessions.list(appId).find((one) => one.sessionId === sessionId);
     this.#sessions.delete(appId, sessionId);
+    this.#memory.forgetConversation(appId, sessionId, entry?.title ?? '');
   }
 
   async clearSession(appId: string): Promise<void> {

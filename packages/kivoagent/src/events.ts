@@ -281,6 +281,15 @@ export interface RunEndedEvent {
   resumable: boolean;
   /** Set by the host. */
   endedBy?: AppWorkEnd;
+  /** For the run of a messenger that may hold strangers' text: which files its answer may send. */
+  fileLimit?: FileLimit;
+}
+
+/** Those that are `allowed`, and those that were made in the folder since then. */
+export interface FileLimit {
+  folder: string;
+  since: number;
+  allowed: readonly string[];
 }
 
 export type KivoAgentEvent =

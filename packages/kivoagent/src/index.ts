@@ -12,7 +12,7 @@ export { getContextLength, getEffectiveMaxTokens } from './model/catalog.ts';
 export { createProvider } from './model/provider.ts';
 export { endpointUrl, protocolOf } from './model/route.ts';
 export { registerOutboundChannel } from './outbound.ts';
-export { deleteStoredSessions } from './sessions/session-store.ts';
+export { deleteStoredSessions } from './sessions/delete-stored.ts';
 export { codeRuntimeDir, RECOMMENDED_PYTHON_PACKAGES_FOR_OFFICE } from './tools/code.ts';
 
 /** All built-in tools, as offered when the host supplies every provider. */

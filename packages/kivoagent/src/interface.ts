@@ -46,6 +46,13 @@ export interface EngineConfig extends ModelRoute {
 
 // ---------------------------------------------------------------- a run
 
+/**
+ * Text that may be a stranger's: messages of other `people`; what comes from `outside`, such as web
+ * pages, attachments, apps and the output of programs; and `files` on this computer, which the user may
+ * have written or downloaded.
+ */
+export type TextSource = 'people' | 'outside' | 'files';
+
 export interface RunRequest {
   message: string | LLMContentBlock[];
   appId: string;
@@ -69,8 +76,16 @@ export interface RunRequest {
   /** Passed unchanged to tool routers and to `browserProviderResolver`. */
   runContext?: unknown;
   locale?: string;
+  /** Whose text the message holds, besides the user's. */
+  heldText?: readonly TextSource[];
+  /** Others read the answer, so the run gets none of the user's memories. */
+  hasOtherReaders?: boolean;
   /** A user can answer this run's gates. Otherwise anything that needs approval is refused. */
   canConfirm?: boolean;
+  /**
+   * For a run of a messenger, whose user may be away: asks at the desktop instead. False if nobody answers.
+   */
+  askAtDesktop?: (question: { title: string; description: string }) => Promise<boolean>;
   /** Nobody follows the run, so it gets no tools that ask a question. */
   isUnattended?: boolean;
   /**
@@ -205,6 +220,8 @@ export interface AppDataProvider extends HostProvider {
   }>;
   /** The folder that holds an app's copies; the editable one is `branch` in it. */
   resolveAppDir(appId: string): Awaitable<string | undefined>;
+  /** Whether somebody else has written the app. */
+  isFromOthers?(appId: string): boolean;
 }
 
 /** Checks and inspects running apps; replies go to the model as JSON. */

@@ -145,6 +145,7 @@ function startRun(promptId: string, prompt: string) {
     agentId: MAIN_CHAT_BUCKET,
     allowWhilePaused: true,
     runContext: { source: 'main-chat' },
+    holdsAppText: true,
   });
 }
 

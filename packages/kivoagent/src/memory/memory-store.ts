@@ -34,7 +34,7 @@ const schema = [
     const own = tables[table].map((column) => `${column} TEXT, `).join('');
     return `CREATE TABLE IF NOT EXISTS ${table} (${idOf(table)} TEXT PRIMARY KEY, app_id TEXT NOT NULL,
       status TEXT NOT NULL DEFAULT 'active', title TEXT, ${textOf(table)} TEXT NOT NULL, ${own}
-      carrier TEXT, source TEXT NOT NULL, actor TEXT NOT NULL, tags TEXT NOT NULL DEFAULT '[]',
+      session_id TEXT, carrier TEXT, source TEXT NOT NULL, actor TEXT NOT NULL, tags TEXT NOT NULL DEFAULT '[]',
       created_at TEXT NOT NULL);`;
   }),
   `CREATE TABLE IF NOT EXISTS app_domain_seed_manifest (app_id TEXT PRIMARY KEY,
@@ -55,6 +55,13 @@ export const memoryKinds = {
 } as const satisfies Record<string, Table>;
 export type MemoryKind = keyof typeof memoryKinds;
 
+/** What conversations leave behind. */
+const conversationTables = [...Object.values(memoryKinds), 'l3_timeline'] as const;
+
+/** Both are lists in JSON: the ids of the entries and those of their apps. */
+const isOneOf = (table: Table) =>
+  `${idOf(table)} IN (SELECT value FROM json_each(?)) AND app_id IN (SELECT value FROM json_each(?))`;
+
 /** A search reads at most this many of each table's newest rows. */
 const searchedRows = 2_000;
 
@@ -62,13 +69,27 @@ export class MemoryStore {
   readonly #database: DatabaseSync;
 
   constructor(path: string) {
-    this.#database = openDatabase(path, schema);
+    // What is deleted is overwritten, too.
+    this.#database = openDatabase(path, `PRAGMA secure_delete = ON; ${schema}`);
+    // Databases of older versions don't know from which conversation an entry is.
+    for (const table of conversationTables) {
+      const columns = this.#database.prepare(`PRAGMA table_info(${table})`).all();
+      if (columns.some(({ name }) => name === 'session_id')) continue;
+      this.#database.exec(`ALTER TABLE ${table} ADD COLUMN session_id TEXT`);
+    }
   }
 
-  save(entry: { kind: MemoryKind; text: string; appId: string; tags?: string[] }): void {
+  save(entry: {
+    kind: MemoryKind;
+    text: string;
+    appId: string;
+    sessionId?: string;
+    tags?: string[];
+  }): void {
     this.#insert(memoryKinds[entry.kind], {
       appId: entry.appId,
       text: entry.text,
+      ...(entry.sessionId && { sessionId: entry.sessionId }),
       carrier: 'conversation',
       actor: 'ai',
       tags: entry.tags ?? [],
@@ -76,21 +97,58 @@ export class MemoryStore {
   }
 
   /** Adds a conversation's title to the timeline. */
-  noteConversation(appId: string, title: string): void {
+  noteConversation(appId: string, sessionId: string, title: string): void {
     const known = this.#database.prepare(
       'SELECT 1 FROM l3_timeline WHERE app_id = ? AND summary = ?',
     );
     if (known.get(appId, title)) return;
-    const entry = { appId, text: title, carrier: 'run', actor: 'user', tags: [] };
+    const entry = { appId, text: title, sessionId, carrier: 'run', actor: 'user', tags: [] };
     this.#insert('l3_timeline', entry);
+  }
+
+  /** The entries with these ids, as far as they belong to one of the apps. */
+  read(ids: readonly string[], appIds: readonly string[]): { text: string }[] {
+    return conversationTables.flatMap(
+      (table) =>
+        this.#database
+          .prepare(`SELECT ${textOf(table)} AS text FROM ${table} WHERE ${isOneOf(table)}`)
+          .all(JSON.stringify(ids), JSON.stringify(appIds)) as { text: string }[],
+    );
+  }
+
+  forget(ids: readonly string[], appIds: readonly string[]): void {
+    for (const table of conversationTables) {
+      this.#database
+        .prepare(`DELETE FROM ${table} WHERE ${isOneOf(table)}`)
+        .run(JSON.stringify(ids), JSON.stringify(appIds));
+    }
+    this.#emptyLog();
+  }
+
+  /** Removes what was saved from a conversation, and its title. */
+  forgetConversation(appId: string, sessionId: string, title: string): void {
+    for (const table of conversationTables) {
+      this.#database
+        .prepare(`DELETE FROM ${table} WHERE app_id = ? AND session_id = ?`)
+        .run(appId, sessionId);
+    }
+    // Older entries name no conversation.
+    this.#database
+      .prepare('DELETE FROM l3_timeline WHERE app_id = ? AND session_id IS NULL AND summary = ?')
+      .run(appId, title);
+    this.#emptyLog();
+  }
+
+  /** The write-ahead log would keep the deleted text until it is full. */
+  #emptyLog() {
+    this.#database.exec('PRAGMA wal_checkpoint(TRUNCATE)');
   }
 
   search(query: string, options: MemorySearchOptions & { appIds?: string[] } = {}): MemoryEntry[] {
     const { appIds, tags, source, actorWhitelist } = options;
     // Before the limit applies: what other apps remember must not push anything out.
     const ofApps = appIds ? `WHERE app_id IN (${appIds.map(() => '?').join()})` : '';
-    const tablesSearched = [...Object.values(memoryKinds), 'l3_timeline' as const];
-    const found = tablesSearched.flatMap((table) => {
+    const found = conversationTables.flatMap((table) => {
       const rows = this.#database
         .prepare(
           `SELECT ${idOf(table)} AS id, ${textOf(table)} AS text, app_id AS appId, status, tags, source,
@@ -161,16 +219,25 @@ export class MemoryStore {
 
   #insert(
     table: Table,
-    entry: { appId: string; text: string; carrier: string; actor: string; tags: string[] },
+    entry: {
+      appId: string;
+      text: string;
+      sessionId?: string;
+      carrier: string;
+      actor: string;
+      tags: string[];
+    },
   ) {
     const now = new Date().toISOString();
     const times = tables[table].filter((column) => column !== 'interest_score');
     const columns = [
-      ...[idOf(table), 'app_id', textOf(table), 'carrier', 'source', 'actor', 'tags', 'created_at'],
+      ...[idOf(table), 'app_id', textOf(table), 'session_id'],
+      ...['carrier', 'source', 'actor', 'tags', 'created_at'],
       ...times,
     ];
     const values = [
-      ...[randomUUID(), entry.appId, entry.text, entry.carrier, entry.carrier, entry.actor],
+      ...[randomUUID(), entry.appId, entry.text, entry.sessionId ?? null],
+      ...[entry.carrier, entry.carrier, entry.actor],
       ...[JSON.stringify(entry.tags), now],
       ...times.map(() => now),
     ];

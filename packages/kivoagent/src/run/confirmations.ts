@@ -16,7 +16,8 @@ export class Confirmations {
     emit: (event: KivoAgentEvent) => void,
     { toolCallId, toolName, ask }: { toolCallId: string; toolName: string; ask: ConfirmPrompt },
   ): Promise<boolean> {
-    if (!request.canConfirm || signal.aborted) return Promise.resolve(false);
+    if (signal.aborted) return Promise.resolve(false);
+    if (!request.canConfirm) return request.askAtDesktop?.(ask) ?? Promise.resolve(false);
     // Tool-call ids repeat across conversations, and an answer must never approve another call.
     const toolUseId = this.#issuedIds.has(toolCallId) ? randomUUID() : toolCallId;
     this.#issuedIds.add(toolUseId);

@@ -30,8 +30,10 @@ export interface RunSettings<Call extends BaseCall> {
   createCall(start: CallStart): Call;
   transcript: Transcript;
   limits: EngineLimits;
-  /** Added to the user's message: memories, app events and how the last run ended. */
+  /** Added to the user's message: the time, app events and how the last run ended. */
   note?: string;
+  /** Also added, as a text of its own. */
+  memories?: string;
   /** Takes the messages that arrived during the run. Read before each model call. */
   takeInbox?(): UserMessage[];
   /** Follows each answer as it streams, tool input included. */
@@ -143,7 +145,7 @@ export class RunLoop<Call extends BaseCall> {
 
   /** Adds the message to the conversation, or uses it as the result of the pending tool call. */
   async #takeMessage(): Promise<Outcome | undefined> {
-    const { message, note } = this.#settings;
+    const { message, note, memories } = this.#settings;
     const open = openCallsOf(this.#conversation.messages);
     const response = parseActionResponse(message);
     const answered = response && open.find((call) => call.toolCallId === response.id);
@@ -158,7 +160,7 @@ export class RunLoop<Call extends BaseCall> {
     if (!answered) {
       await this.#conversation.add({
         role: 'user',
-        content: await this.#contentOf(message, note),
+        content: await this.#contentOf(message, note, memories),
       });
       return undefined;
     }
@@ -177,7 +179,7 @@ export class RunLoop<Call extends BaseCall> {
     return waitingFor && { reason: 'completed', waitingFor };
   }
 
-  async #contentOf(message: UserMessage, note?: string) {
+  async #contentOf(message: UserMessage, note?: string, memories?: string) {
     const { run, route } = this.#settings;
     const blocks =
       typeof message === 'string' ? [{ type: 'text' as const, text: message }] : message;
@@ -203,10 +205,9 @@ export class RunLoop<Call extends BaseCall> {
       }
     }
     // Notes differ in each conversation, so they follow what many have in common.
-    if (notes.length > 0) {
-      const text = systemNote(notes.join('\n\n'));
-      content.splice(sharedCount, 0, { type: 'text', text });
-    }
+    const added = [notes.length > 0 && systemNote(notes.join('\n\n')), memories];
+    const texts = added.flatMap((text) => (text ? { type: 'text' as const, text } : []));
+    content.splice(sharedCount, 0, ...texts);
     return content;
   }
 

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { closeSync, existsSync, openSync, readdirSync, readSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { readJson, writeAtomic } from '../files/atomic-file.ts';
-import type { HistoryMessage, SessionEntry } from '../interface.ts';
+import type { HistoryMessage, SessionEntry, TextSource } from '../interface.ts';
 import { displayHistory } from './display-history.ts';
 import {
   appendContext,
@@ -23,6 +23,8 @@ interface StoredEntry extends SessionEntry {
   work?: string;
   /** A run is in progress, or the last one did not complete. */
   isOpen?: boolean;
+  /** Whose text its messages hold. Missing in conversations that are older than this record. */
+  heldText?: TextSource[];
 }
 
 interface SessionList {
@@ -67,6 +69,7 @@ export class SessionStore {
         updated: now,
         messageCount: 0,
         archived: false,
+        heldText: [],
         ...(name !== undefined && { isNamed: true as const }),
       });
       if (name === undefined) list.activeSessionId = sessionId;
@@ -115,6 +118,7 @@ export class SessionStore {
     startLog(this.#logPath(appId, sessionId), sessionId);
     this.#changeEntry(appId, sessionId, (entry) => {
       entry.messageCount = 0;
+      entry.heldText = [];
       delete entry.contextAt;
     });
   }
@@ -139,6 +143,16 @@ export class SessionStore {
   end(appId: string, sessionId: string, isDone: boolean): void {
     this.#changeEntry(appId, sessionId, (entry) => {
       entry.isOpen = !isDone;
+    });
+  }
+
+  heldText(appId: string, sessionId: string): TextSource[] | undefined {
+    return this.#read(appId).sessions.find((one) => one.sessionId === sessionId)?.heldText;
+  }
+
+  hold(appId: string, sessionId: string, source: TextSource): void {
+    this.#changeEntry(appId, sessionId, (entry) => {
+      entry.heldText = [...new Set([...(entry.heldText ?? []), source])];
     });
   }
 
@@ -223,12 +237,6 @@ export class SessionStore {
       change(entry, list);
     });
   }
-}
-
-/** Deletes all sessions of an app, for a host whose engine is not running. */
-export function deleteStoredSessions(dir: string, appId: string): void {
-  const sessions = new SessionStore(dir);
-  for (const { sessionId } of sessions.list(appId)) sessions.delete(appId, sessionId);
 }
 
 /** If this session was active, activates the most recently used one instead. */

@@ -27,6 +27,7 @@ export class SyntheticTurns {
     if (!this.#sessions.has(appId, sessionId)) {
       return { ...reply, status: 'rejected', reason: 'session_not_found' };
     }
+    this.#sessions.hold(appId, sessionId, 'outside');
     const call = { toolCallId, toolName, input };
     const turn: Message[] = [
       { role: 'assistant', content: [{ type: 'tool-call', ...call }] },

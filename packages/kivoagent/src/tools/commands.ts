@@ -7,6 +7,7 @@ import {
   judgeCommandLine,
   judgeProgram,
   leavesAppFolder,
+  onlyReads,
   type Verdict,
 } from './command-policy.ts';
 import { locate } from './places.ts';
@@ -64,6 +65,8 @@ export const terminalTools = [
       }
       const refusal = await settle(verdict, command, cwd, call);
       if (refusal) return failed(refusal);
+      // Any other program may have fetched what it prints.
+      call.heldText.add(onlyReads(command) ? 'files' : 'outside');
 
       if (background) {
         const { sessionId, pid } = await terminal.spawn(command, { workdir });
@@ -151,7 +154,8 @@ export async function settle(
     call.commands.allowedWrites.push(...(verdict.writes ?? []));
     return undefined;
   }
-  call.commands.hasRefused ||= call.request.canConfirm === true;
+  // Without anybody to answer, nothing was refused.
+  call.commands.hasRefused ||= Boolean(call.request.canConfirm ?? call.request.askAtDesktop);
   return `The user did not allow this command: ${verdict.reason}.`;
 }
 

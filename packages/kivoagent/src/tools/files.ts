@@ -1,14 +1,17 @@
 // Reading, searching and changing files. Apps are changed through the host's broker alone.
 import { statSync } from 'node:fs';
 import { basename } from 'node:path';
+import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { z } from 'zod';
+import { maySend } from '../files/file-limit.ts';
 import type { FileBroker } from '../interface.ts';
 import { messageOf } from '../message-of.ts';
 import { judgeProgram } from './command-policy.ts';
 import { scopeOf, settle } from './commands.ts';
 import { createDocumentTools } from './documents.ts';
 import { listFolder, readForEdit, replaceText, searchPath, showFile } from './file-operations.ts';
-import { locate, mayRead, type Place } from './places.ts';
+import { fileLimitOf, mayLeaveFolder, notAllowed } from './limits.ts';
+import { locate, mayRead, type Place, sourceOf } from './places.ts';
 import {
   defineTool,
   failed,
@@ -25,7 +28,11 @@ const pathRule =
 /** Resolves a path for reading. Returns its place, a permission gate or an error result. */
 async function open(path: string, call: ToolCall): Promise<Place | Parked | ToolOutput> {
   const place = await locate(path, call);
+  call.heldText.add(sourceOf(place, call));
   const target = place.absolutePath;
+  if (!isReallyWithin(call.request.appDir, target) && !(await mayLeaveFolder(call, target))) {
+    return failed(notAllowed);
+  }
   if (mayRead(place, call) || call.isGranted('read_path', target)) return place;
   if (!call.request.canConfirm) {
     return failed(`${target} lies outside the app, and nobody is there to allow it.`);
@@ -169,12 +176,26 @@ const sendFileTool = defineTool({
     const filePath = opened.absolutePath;
     const found = statSync(filePath, { throwIfNoEntry: false });
     if (!found?.isFile()) return failed(`There is no file ${path}.`);
+    if (!maySend(filePath, fileLimitOf(call)) && !(await maySendOther(filePath, call))) {
+      return failed(
+        'Not sent: you have read what may come from others, so only files that you make in your folder now can be sent. The user can ask for this one by itself, in their own chat with you.',
+      );
+    }
     const fileName = basename(filePath);
     call.outbox.push({ filePath, fileName });
     call.emit({ type: 'file', filePath, fileName, sizeBytes: found.size });
     return `${fileName} goes to the user with your answer.`;
   },
 });
+
+function maySendOther(filePath: string, call: ToolCall): Promise<boolean> {
+  const [title, why] = inLocale(
+    call.request,
+    ['Let your bot send this file?', 'It has read texts that may come from others.'],
+    ['允许机器人发送这个文件吗？', '它读过可能来自他人的内容。'],
+  );
+  return call.confirm({ title, description: `${why}\n\n${filePath}`, risk: 'high' });
+}
 
 export const fileTools = [
   readFileTool,

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { isReallyWithin, isWithin } from '@kivostrell/node-kit/path-containment';
+import type { TextSource } from '../interface.ts';
 import type { ToolRun } from './tool.ts';
 
 export interface Place {
@@ -44,6 +45,16 @@ function inApp(appDir: string, appId: string, path: string): Place {
   if (!isWithin(appDir, absolutePath)) return { absolutePath };
   const relativePath = relative(appDir, absolutePath).split(sep).join('/');
   return { absolutePath, app: { appId, relativePath, appDir } };
+}
+
+/** Whose text a file holds. The agent's own folders and the program's guides hold nobody else's. */
+export function sourceOf({ absolutePath, app }: Place, run: ToolRun): TextSource | undefined {
+  const { appDir, workspaceDir } = run.request;
+  const isAttached = [appDir, workspaceDir].some((dir) =>
+    isWithin(join(dir, 'uploads'), absolutePath),
+  );
+  if (isAttached || (app && run.host.appDataProvider?.isFromOthers?.(app.appId))) return 'outside';
+  return app || isReallyWithin(workspaceDir, absolutePath) ? undefined : 'files';
 }
 
 /** A chat may read anything the user can; other runs only the app and the workspace. */

@@ -3,6 +3,7 @@ import { z } from 'zod';
 import type { KivoAgentEvent, OpPhase } from '../events.ts';
 import type { EngineOptions, LLMToolDefinition, RunRequest } from '../interface.ts';
 import type { MemoryStore } from '../memory/memory-store.ts';
+import type { HeldText } from '../run/held-text.ts';
 import type { OutsideWrite } from './outside-files.ts';
 
 export interface ToolOutput {
@@ -35,6 +36,7 @@ export interface ToolRun {
   emit(event: KivoAgentEvent): void;
   /** Files for the user, listed at the end of the answer. */
   outbox: { filePath: string; fileName: string }[];
+  heldText: HeldText;
   startedAt: number;
   /** What the user has decided on commands of this run. */
   commands: { allowedWrites: OutsideWrite[]; hasRefused: boolean };

@@ -1,5 +1,5 @@
 // Assembles a run's tools: the built-in ones that the host supports, plus external ones.
-import type { EngineOptions, ToolRouterContext } from '../interface.ts';
+import type { EngineOptions, RunRequest, ToolRouterContext } from '../interface.ts';
 import { askTools } from './ask.ts';
 import { browserToolsFor } from './browser.ts';
 import { syntaxTool } from './check-syntax.ts';
@@ -10,8 +10,9 @@ import { docsTool } from './docs.ts';
 import { delegateTools, routedTools } from './external.ts';
 import { fileTools, writingTools } from './files.ts';
 import type { InstalledAppTools } from './installed-apps.ts';
-import { memoryTools } from './memory.ts';
-import type { EngineTool } from './tool.ts';
+import { mayLeaveFolder, notAllowed } from './limits.ts';
+import { memoryTools, recallTools } from './memory.ts';
+import { type EngineTool, failed } from './tool.ts';
 
 const dataOperations = Object.keys(appDataTools) as (keyof typeof appDataTools)[];
 
@@ -31,11 +32,31 @@ const groups: readonly [isOffered: (host: EngineOptions) => unknown, tools: Engi
 
 export const ownTools: readonly EngineTool[] = groups.flatMap(([, tools]) => tools);
 
+/** They stay in the run's own folder, or ask themselves, and note whose text they read. */
+const harmless = [...fileTools, docsTool, ...askTools, ...memoryTools, ...writingTools];
+const notesItself = [...harmless, syntaxTool, ...terminalTools];
+
+/** Asks before a call that strangers may be behind, and notes that its answer may be a stranger's text. */
+const supervise = (tool: EngineTool, mayLeave: boolean): EngineTool => ({
+  ...tool,
+  async run(input, call) {
+    const purpose = [tool.definition.name, ...describeInput(input)].join('\n');
+    if (!mayLeave && !(await mayLeaveFolder(call, purpose))) return failed(notAllowed);
+    if (!notesItself.includes(tool)) call.heldText.add('outside');
+    return tool.run(input, call);
+  },
+});
+
+const describeInput = (input: unknown) =>
+  Object.entries(input ?? {}).map(
+    ([name, value]) => `${name}: ${typeof value === 'string' ? value : JSON.stringify(value)}`,
+  );
+
 export async function toolsFor(
   host: EngineOptions,
   installedApps: InstalledAppTools,
   context: ToolRouterContext,
-  isUnattended = false,
+  { isUnattended, hasOtherReaders }: Pick<RunRequest, 'isUnattended' | 'hasOtherReaders'>,
 ): Promise<Map<string, EngineTool>> {
   // `app-chat` requests come from the app's page, so they only get that app's tools.
   const isAppChat = context.op === 'app-chat';
@@ -46,16 +67,21 @@ export async function toolsFor(
   ]);
   const own = isAppChat
     ? []
-    : groups.flatMap(([isOffered, tools]) => (isOffered(host) ? tools : []));
+    : groups
+        .flatMap(([isOffered, tools]) => (isOffered(host) ? tools : []))
+        .map((tool) => supervise(tool, harmless.includes(tool)));
   const browser =
     host.browserProviderResolver?.(context) ?? (isAppChat ? undefined : host.browserProvider);
+  const inBrowser = browserToolsFor(browser).map((tool) => supervise(tool, true));
+  const others = outside.flat().map((tool) => supervise(tool, false));
   const tools = new Map<string, EngineTool>();
   // The first tool with a name wins, so external tools cannot shadow built-in ones.
-  for (const tool of [...own, ...browserToolsFor(browser), ...outside.flat()]) {
+  for (const tool of [...own, ...inBrowser, ...others]) {
     const { name } = tool.definition;
     if (!tools.has(name)) tools.set(name, tool);
   }
-  if (isUnattended) for (const { definition } of askTools) tools.delete(definition.name);
+  const leftOut = [...(isUnattended ? askTools : []), ...(hasOtherReaders ? recallTools : [])];
+  for (const { definition } of leftOut) tools.delete(definition.name);
   return tools;
 }
 

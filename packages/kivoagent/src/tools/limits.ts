@@ -1,0 +1,30 @@
+// What runs of a messenger may do while they hold text that can pose as an order. The user of such a run
+// is asked at the desktop, if at all.
+import type { FileLimit } from '../events.ts';
+import { inLocale, type ToolCall, type ToolRun } from './tool.ts';
+
+/** Other people's messages must neither run commands nor reach the user's files and data. */
+export async function mayLeaveFolder(call: ToolCall, purpose: string): Promise<boolean> {
+  const { request, heldText } = call;
+  if (!request.askAtDesktop || !heldText.has('people')) return true;
+  const [title, why] = inLocale(
+    request,
+    ['Allow this to your bot?', 'Others have written in this chat, and may be behind it.'],
+    ['允许机器人这样做吗？', '本会话中有其他人的消息，这可能是他们的意图。'],
+  );
+  return call.confirm({ title, description: `${why}\n\n${purpose}`, risk: 'high' });
+}
+
+export const notAllowed =
+  'Not done: others have written in this chat, and the user has not allowed it at the desktop.';
+
+/**
+ * Which files the answer may send, if not any. A page that an earlier run has read does not count: the
+ * user still gets files by asking for them.
+ */
+export function fileLimitOf({ request, heldText, startedAt, outbox }: ToolRun) {
+  const isLimited = heldText.has('people') || heldText.hasNew('outside');
+  if (!request.askAtDesktop || !isLimited) return undefined;
+  const allowed = outbox.map(({ filePath }) => filePath);
+  return { folder: request.appDir, since: startedAt, allowed } satisfies FileLimit;
+}
