@@ -370,6 +370,8 @@ export interface PageEvents {
   responsive: undefined;
   /** Emitted before the page sees the key. */
   key: KeyInput;
+  /** The user has pressed a mouse button, or touched the page. */
+  'pointer-down': undefined;
   'context-menu': ContextMenuRequest;
   'zoom-changed': number;
   /** The last event, emitted while `findPage` still finds the page. */
@@ -395,6 +397,8 @@ export interface PopupOptions extends Omit<PageOptions, 'session'> {
 export interface PopupRequest {
   url: string;
   features: string;
+  /** Whether a click or key of the user asked for it. Each of these allows one popup. */
+  isByUser: boolean;
   /**
    * Opens the popup in a new view of the same session. Call it before the handler returns, and show
    * the view in the opener's window. Otherwise the popup is discarded, and makes no request.

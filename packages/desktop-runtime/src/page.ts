@@ -42,6 +42,7 @@ import { findProcessId } from './page-process.ts';
 import { PageRequests } from './page-requests.ts';
 import { type PageState, readPageState, restorePageState } from './page-state.ts';
 import { readMediaDevices } from './permissions.ts';
+import { PopupGestures } from './popup-gestures.ts';
 import { readMemory } from './processes.ts';
 import type { PartitionSession } from './session.ts';
 import { toInputCommands } from './synthetic-input.ts';
@@ -108,6 +109,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #bridges: readonly Bridge[];
   #options: PageOptions;
   #keys = new PageKeys();
+  #gestures = new PopupGestures();
   /** For a popup: the page that the browser has created, until it has its element. */
   #popup: AdoptedPopup | undefined;
   #loads: PageLoads;
@@ -577,7 +579,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       return view;
     };
     try {
-      this.#onPopup?.({ url, features, open });
+      this.#onPopup?.({ url, features, isByUser: this.#gestures.take(url), open });
     } finally {
       if (!isAdopted) discard();
     }
@@ -625,8 +627,10 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 
   handleFrameNotice(frame: PageFrame, { kind, detail }: FrameNotice): void {
     if (kind === 'focus') this.#noteFocus(frame, detail);
-    else if (kind === 'key') this.emit('key', detail);
-    else if (kind === 'accelerator') {
+    else if (kind === 'key' || kind === 'pointer-down') {
+      this.#gestures.noteInput();
+      this.emit(kind, detail);
+    } else if (kind === 'accelerator') {
       const shortcut = this.#keys.findShortcut(detail);
       if (shortcut) shortcut.run();
       else this.#host.useAccelerator(this, detail);
@@ -684,6 +688,9 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       onProtocol: (one) => {
         this.#requests.watch(one);
         if (one !== protocol) this.#watchFrame(one);
+        one.on('Page.windowOpen', ({ url, userGesture }) =>
+          this.#gestures.announce(toOwnAddress(url, this.#host.schemes), userGesture),
+        );
         // There the browser's own dialog takes Enter and a double click for Cancel.
         if (process.platform === 'linux') {
           serveFileInputs(one, this.#host.dialogs, () => this.#dialogs.areSuppressed);

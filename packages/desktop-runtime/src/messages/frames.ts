@@ -11,6 +11,7 @@ import type {
 export type FrameNotice =
   | { kind: 'focus'; detail: boolean }
   | { kind: 'key'; detail: KeyInput }
+  | { kind: 'pointer-down'; detail: undefined }
   | { kind: 'accelerator'; detail: number }
   | { kind: 'context-menu'; detail: ContextMenuRequest }
   | { kind: 'title'; detail: string }

@@ -4,7 +4,7 @@ import type { watchKeys } from '../compositor/watch-keys.ts';
 import type { Notify } from './bridge-script.ts';
 
 /**
- * Reports keys, focus, context menus, title and language to the main process. Runs in the page.
+ * Reports keys, clicks, focus, context menus, title and language to the main process. Runs in the page.
  * Returns a setter for the key rules.
  */
 export function watchPage(
@@ -21,6 +21,8 @@ export function watchPage(
     addEventListener(type, () => notice('focus', document.hasFocus()));
   }
   addEventListener('pagehide', () => notice('gone', undefined));
+  const reportPointer = (event: Event) => event.isTrusted && notice('pointer-down', undefined);
+  addEventListener('pointerdown', reportPointer, { capture: true, passive: true });
   // The page may show its own menu.
   const ask = (event: MouseEvent) => {
     if (event.defaultPrevented) return;
