@@ -136,6 +136,7 @@ export const readySteps: readonly Row[] = [
   { name: 'recovery of interrupted promotions', start: ephemeral.recoverPromotions },
   // After the rollback: a half-placed install looks like a half-migrated app.
   { name: 'migrations of older app folders', start: migrations.migrateAppFolders },
+  { name: 'rights of the apps of earlier versions', start: migrations.migrateAppRights },
   { name: 'recovery of interrupted merges and discards', start: appLifecycle.recoverBranches },
   { name: 'rollback of interrupted agent runs', start: engineBridge.rollBackInterruptedRuns },
   { name: 'interrupted deletions', start: appLifecycle.removeDeletedApps },

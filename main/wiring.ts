@@ -94,7 +94,8 @@ export function connectSubsystems(shutdown?: Shutdown): void {
       reloadFramedPage(appId);
       getAppViewManager()?.reloadWithState(appId).catch(console.warn);
     },
-    endPrograms: hostProcess.endAppProcesses,
+    endPrograms: (appId) =>
+      Promise.all([hostProcess.endAppProcesses(appId), mcpProxy.endServer(appId)]),
     revokeDeviceGrants: device.revokeDeviceGrants,
   });
   connectPorts(appLifecyclePorts, {

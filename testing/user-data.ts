@@ -9,7 +9,8 @@ export async function useTemporaryUserData(): Promise<string> {
   vi.stubEnv('KIVOSTRELL_USER_DATA_DIR', folder);
   onTestFinished(async () => {
     vi.unstubAllEnvs();
-    await rm(folder, { recursive: true, force: true });
+    // An app's log may be written a moment later.
+    await rm(folder, { recursive: true, force: true, maxRetries: 10 });
   });
   return folder;
 }

@@ -4,9 +4,10 @@ import { AgentHost, type AgentHostOptions } from '@kivostrell/agent-sdk/host';
 import { agentActions } from '../../contracts/app-bridge/actions/agent.ts';
 import { readExportedTools } from '../../contracts/manifest/app-agent.ts';
 import { isRecord } from '../../contracts/records.ts';
-import { authorize } from '../app-bridge/app-rights.ts';
+import { authorize, findRightToConfirm } from '../app-bridge/app-rights.ts';
 import { readServedManifest } from '../app-content/served-folder.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
+import { requireConsent } from '../app-views/require-consent.ts';
 import { setKivoAgentExternalToolRouter } from '../engine-bridge/engine-bridge.ts';
 import { invokeAppTool } from '../mcp-proxy/entry.ts';
 import { attachmentTools } from './attachment-tools.ts';
@@ -39,8 +40,11 @@ export function setupAgentHost(): AgentHost {
 }
 
 /** An app's own page needs the same right as for a single turn through the bridge. */
-const checkAccess: AgentHostOptions['checkAccess'] = (appId, owner) => {
-  if (owner === 'app') authorize(appId, 'kivoagent.chat', agentActions['kivoagent.chat']);
+const checkAccess: AgentHostOptions['checkAccess'] = async (appId, owner) => {
+  if (owner !== 'app') return;
+  const [action, definition] = ['kivoagent.chat', agentActions['kivoagent.chat']] as const;
+  const right = findRightToConfirm(action, definition, authorize(appId, action, definition));
+  if (right) await requireConsent({ appId }, right);
 };
 
 const exportedTools: AgentHostOptions['exportedTools'] = {

@@ -13,7 +13,7 @@ export const networkCapabilities = [
 ];
 
 /** Old apps may have ids with characters that the permission store refuses. */
-const storedIdOf = (appId: string) => originalIdOf(appId).replace(/[^\w.:-]/g, '_');
+export const storedIdOf = (appId: string) => originalIdOf(appId).replace(/[^\w.:-]/g, '_');
 
 /**
  * The names of the declared capabilities that the user has not switched off. A package on trial never
@@ -38,8 +38,15 @@ export function grantedCapabilities(appId: string): string[] {
 export const revokeGrants = (appId: string): void =>
   getAppPermissions().revokeGrants(storedIdOf(appId));
 
+/** A manifest may declare a capability by its registry id, and the drawer stores what it declares. */
+export const spellingsOf = (capability: string) => [
+  capability,
+  LEGACY_PERMISSION_CAPABILITY_MAP[capability] ?? capability,
+];
+
 /** Whether the user has switched the capability off, under either spelling. */
 export function isSwitchedOff(appId: string, capability: string): boolean {
-  const spellings = [capability, LEGACY_PERMISSION_CAPABILITY_MAP[capability] ?? capability];
-  return spellings.some((name) => !getAppPermissions().isAllowed(storedIdOf(appId), name));
+  return spellingsOf(capability).some(
+    (name) => !getAppPermissions().isAllowed(storedIdOf(appId), name),
+  );
 }

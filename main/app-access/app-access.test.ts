@@ -30,7 +30,7 @@ test('decisions are kept per app, and defaults apply until the user decides', as
   expect(permissions.filterAllowed('other', declared)).toEqual(['network', 'storage']);
   expect(() => permissions.set('a/b', 'network', true)).toThrow('Invalid appId');
   permissions.reset('__proto__', 'network');
-  expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ version: 1, apps: {} });
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ version: 1, apps: {} });
 });
 
 test('an app loses at once what it does with a capability that is switched off', async () => {

@@ -12,9 +12,9 @@ import {
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { readGivenNameIn } from '../core/given-names.ts';
 import { readShellLocale } from '../host-services/shell-script.ts';
+import { findAnswer, listOutsideFolders, storeAnswer } from './answers.ts';
 import { mayAskUser, noteDecline } from './declined-questions.ts';
 import { type AskingPage, askForPage } from './page-dialog.ts';
-import { getAppPermissions } from './permission-store.ts';
 import { isUnattended } from './unattended.ts';
 
 const consentTexts = defineTexts({
@@ -48,9 +48,8 @@ export async function checkOrPromptWcvPermission(
   capability: string,
   page?: AskingPage,
 ): Promise<boolean> {
-  const permissions = getAppPermissions();
-  if (permissions.isAllowed(appId, capability, false)) return true;
-  if (!permissions.isAllowed(appId, capability, true)) return false;
+  const answer = findAnswer(appId, capability);
+  if (answer !== undefined) return answer;
   return askOnce(`${appId} ${capability}`, async () => {
     const isAllowed = await prompt(window, page, async (t, locale) => {
       const known = getCapabilityCatalogEntry(capability);
@@ -59,11 +58,12 @@ export async function checkOrPromptWcvPermission(
       const explanation = known?.description[locale] ?? listed.confirmRationale;
       return {
         message: t('consent.question', { app: await describeApp(appId, locale), title }),
-        detail: [explanation, t('consent.remembered')].filter(Boolean).join('\n\n'),
+        detail: [explanation, ...listOutsideFolders(appId, capability), t('consent.remembered')]
+          .filter(Boolean)
+          .join('\n\n'),
       };
     });
-    if (isAllowed === undefined) return false;
-    return permissions.set(appId, capability, isAllowed).granted;
+    return isAllowed !== undefined && storeAnswer(appId, capability, isAllowed);
   });
 }
 

@@ -1,5 +1,6 @@
 import { handleOrReject } from '../ipc/registry.ts';
 import { isSwitchedOff, networkCapabilities } from './allowed-capabilities.ts';
+import { programRights } from './answers.ts';
 import { getAppPermissions } from './permission-store.ts';
 import { appAccessPorts } from './ports.ts';
 
@@ -9,7 +10,6 @@ const pageCapabilities = [
   ...['camera', 'microphone', 'media_capture', 'location', 'usb', 'hid', 'serial', 'bluetooth'],
   ...['lan_listen', 'lan_discover', 'lan_advertise', 'lan_socket', 'lan_broadcast'],
 ];
-const programCapabilities = ['host.process.spawn', 'host.process.stream', 'host.process.daemon'];
 
 export function start(): void {
   handleOrReject('app-permissions:list', (appId, declaredCapabilities) => ({
@@ -30,9 +30,9 @@ export function start(): void {
 /** What the app is doing with a right that it loses ends at once. */
 function change<T>(appId: string, decide: () => T): T {
   const listOff = (names: string[]) => names.filter((one) => isSwitchedOff(appId, one));
-  const [offInPages, offInPrograms] = [listOff(pageCapabilities), listOff(programCapabilities)];
+  const [offInPages, offInPrograms] = [listOff(pageCapabilities), listOff(programRights)];
   const result = decide();
-  if (listOff(programCapabilities).some((one) => !offInPrograms.includes(one))) {
+  if (listOff(programRights).some((one) => !offInPrograms.includes(one))) {
     appAccessPorts.endPrograms(appId);
   }
   if (listOff(pageCapabilities).join() !== offInPages.join()) appAccessPorts.reloadPages(appId);

@@ -1,10 +1,25 @@
 // Records which capabilities each installed app was granted and how, one JSON line per capability.
 import { appendFileSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { toCapabilityName } from '../../contracts/capabilities/legacy-permissions.ts';
 import type { AuditInstallContext } from '../../contracts/ipc/package-transfer.ts';
 import { getUserDataDir } from '../core/paths.ts';
+import { REACHES_FOLDERS, storeAnswer } from './answers.ts';
 
 export const AUDIT_LOG_MAX_BYTES = 50 * 1024 * 1024;
+
+/**
+ * Logs what an install has granted, and keeps each yes of the user, so that the running app asks no more.
+ * Folders outside the app's own have a question that names them.
+ */
+export function recordGrants(context: AuditInstallContext): void {
+  appendCapabilityGrantAudit(context);
+  for (const { capId, grantPath } of context.capabilities) {
+    if (grantPath === 'user-consent' && toCapabilityName(capId) !== REACHES_FOLDERS) {
+      storeAnswer(context.appId, capId, true);
+    }
+  }
+}
 
 /** Never throws: auditing must not fail an install. */
 export function appendCapabilityGrantAudit(context: AuditInstallContext): void {

@@ -15,9 +15,16 @@ import { setAsideDamaged } from '../core/state-file.ts';
 interface PermissionRecord {
   decision: 'granted' | 'denied';
   updatedAt: string;
+  /** What a yes was given for, if that can change. */
+  covers?: string | undefined;
 }
 type AppRecords = ReadonlyMap<string, PermissionRecord>;
-type Store = ReadonlyMap<string, AppRecords>;
+type Apps = ReadonlyMap<string, AppRecords>;
+interface Store {
+  apps: Apps;
+  /** Absent in the files of earlier versions, in which a declaration gave an app every right. */
+  asksForRights: boolean;
+}
 
 const SAFE_ID_RE = /^[A-Za-z0-9._:-]{1,160}$/;
 
@@ -54,6 +61,15 @@ export class AppPermissionService {
     return record ? record.decision === 'granted' : records !== undefined && defaultAllowed;
   }
 
+  /** Undefined without a decision, or if the yes was given for something else. */
+  findDecision(appId: string, capability: string, covers?: string): boolean | undefined {
+    const records = this.#recordsOf(checkId(appId, 'appId'));
+    if (!records) return false;
+    const record = records.get(checkId(capability, 'capability'));
+    if (record?.decision !== 'granted') return record && false;
+    return record.covers === covers || undefined;
+  }
+
   filterAllowed(appId: string, declared: readonly DeclaredAppPermission[]): string[] {
     return [...normalizeDeclared(declared)]
       .filter(([capability, byDefault]) => this.isAllowed(appId, capability, byDefault))
@@ -61,25 +77,35 @@ export class AppPermissionService {
       .sort();
   }
 
-  set(appId: string, capability: string, granted: boolean): AppPermissionEntry {
+  /** Whether the apps on this computer were installed by a version that never asked. */
+  get isOfEarlierVersion(): boolean {
+    return this.#recordsOf('any') !== undefined && !this.#load().asksForRights;
+  }
+
+  /** Ends `isOfEarlierVersion`, as any other change does. */
+  startAsking(): void {
+    this.#write(this.#loadForWriting());
+  }
+
+  set(appId: string, capability: string, granted: boolean, covers?: string): AppPermissionEntry {
     const [id, name] = [checkId(appId, 'appId'), checkId(capability, 'capability')];
     const decision = granted ? 'granted' : 'denied';
-    const record: PermissionRecord = { decision, updatedAt: new Date().toISOString() };
-    const store = this.#loadForWriting();
-    this.#write(new Map(store).set(id, new Map(store.get(id)).set(name, record)));
+    const record: PermissionRecord = { decision, updatedAt: new Date().toISOString(), covers };
+    const apps = this.#loadForWriting();
+    this.#write(new Map(apps).set(id, new Map(apps.get(id)).set(name, record)));
     return toEntry(id, name, record);
   }
 
   /** Without a capability, removes all of the app's decisions. */
   reset(appId: string, capability?: string): void {
     const id = checkId(appId, 'appId');
-    const store = new Map(this.#loadForWriting());
-    if (!store.has(id)) return;
-    const records = new Map(capability ? store.get(id) : []);
+    const apps = new Map(this.#loadForWriting());
+    if (!apps.has(id)) return;
+    const records = new Map(capability ? apps.get(id) : []);
     if (capability) records.delete(checkId(capability, 'capability'));
-    if (records.size > 0) store.set(id, records);
-    else store.delete(id);
-    this.#write(store);
+    if (records.size > 0) apps.set(id, records);
+    else apps.delete(id);
+    this.#write(apps);
   }
 
   /** For a deleted app, whose id another one may get. What the user has denied stays denied. */
@@ -92,7 +118,7 @@ export class AppPermissionService {
   /** Undefined while the store can't be read. */
   #recordsOf(appId: string): AppRecords | undefined {
     try {
-      return this.#load().get(appId) ?? new Map();
+      return this.#load().apps.get(appId) ?? new Map();
     } catch (error) {
       if (!this.#hasWarned) {
         console.warn('[app-permissions] denying everything:', messageOf(error));
@@ -109,38 +135,42 @@ export class AppPermissionService {
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException;
       if (code !== 'ENOENT') throw error;
-      this.#store = new Map();
+      this.#store = { apps: new Map(), asksForRights: false };
     }
     return this.#store;
   }
 
-  #loadForWriting(): Store {
+  #loadForWriting(): Apps {
     try {
-      return this.#load();
+      return this.#load().apps;
     } catch (error) {
       // A read error may pass, and then the decisions are still there.
       if (!(error instanceof SyntaxError)) throw error;
       setAsideDamaged(this.#file);
-      return this.#load();
+      return this.#load().apps;
     }
   }
 
-  #write(store: Store): void {
-    const apps = Object.fromEntries(
-      [...store].map(([appId, records]) => [appId, Object.fromEntries(records)]),
+  #write(apps: Apps): void {
+    const records = Object.fromEntries(
+      [...apps].map(([appId, records]) => [appId, Object.fromEntries(records)]),
     );
+    const content = { version: 1, asksForRights: true, apps: records };
     const temporary = `${this.#file}.${process.pid}.${Date.now()}.tmp`;
     mkdirSync(dirname(this.#file), { recursive: true });
-    writeFileSync(temporary, JSON.stringify({ version: 1, apps }, null, 2), { flush: true });
+    writeFileSync(temporary, JSON.stringify(content, null, 2), { flush: true });
     renameWithRetrySync(temporary, this.#file);
-    this.#store = store;
+    this.#store = { apps, asksForRights: true };
   }
 }
 
 function parseStore(text: string): Store {
   const parsed: unknown = JSON.parse(text);
-  const apps = isRecord(parsed) && parsed.version === 1 ? parsed.apps : undefined;
-  return toMap(apps, (records) => toMap(records, (record) => record as PermissionRecord));
+  const { apps, asksForRights } = isRecord(parsed) && parsed.version === 1 ? parsed : {};
+  return {
+    apps: toMap(apps, (records) => toMap(records, (record) => record as PermissionRecord)),
+    asksForRights: asksForRights === true,
+  };
 }
 
 function toMap<T>(table: unknown, convert: (value: unknown) => T): Map<string, T> {

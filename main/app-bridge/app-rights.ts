@@ -7,6 +7,7 @@ import {
 } from '../../contracts/app-bridge/capability-gateway.ts';
 import { BridgeError } from '../../contracts/app-bridge/errors.ts';
 import { declaredCapabilities } from '../../contracts/capabilities/legacy-permissions.ts';
+import { resolveCapability } from '../../contracts/capabilities/registry.ts';
 import { TRIAL_REFUSAL } from '../../contracts/review/trial-errors.ts';
 import {
   allowedCapabilities,
@@ -50,6 +51,25 @@ export function authorize(appId: string, action: string, definition: ActionDefin
   const isCovered = !needs || needs.some((name) => capabilities.includes(name));
   if (!isCovered && !(legacyMode && allowsLegacy)) throw deny(capabilityRequired(needs));
   return capabilities;
+}
+
+/**
+ * The right that lets the app take an action, if the user has to agree to it first. Any other right that
+ * opens the same action makes the question needless.
+ */
+export function findRightToConfirm(
+  action: string,
+  { needs, needsNoAnswer }: ActionDefinition,
+  capabilities: readonly string[],
+): string | undefined {
+  if (needsNoAnswer) return undefined;
+  for (const rule of [findActionPolicy(action)?.anyOf ?? [], needs ?? []]) {
+    const held = rule.filter((name) => capabilities.includes(name));
+    if (held.length > 0 && held.every((name) => resolveCapability(name).preventBatchGrant)) {
+      return held[0];
+    }
+  }
+  return undefined;
 }
 
 /** The manifest of the app's view; without a view, the one on disk. */

@@ -20,6 +20,7 @@ import { writeApp } from '../../testing/app-views.ts';
 import { BRIDGE_PAYLOAD } from '../../testing/bridge-payload.ts';
 import { startModelServer } from '../../testing/model-server.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { storeAnswer } from '../app-access/answers.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import { markUnattended } from '../app-access/unattended.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
@@ -76,7 +77,10 @@ test('every action is refused if undeclared, switched off or malformed, and is t
   const trusted = startApp('app.local.trusted', { capabilities: everything }, inertFamilies);
   const bare = startApp('app.local.bare', { capabilities: [] }, inertFamilies);
   const muted = startApp('app.local.muted', { capabilities: everything }, inertFamilies);
-  for (const name of everything) getAppPermissions().set('app.local.muted', name, false);
+  for (const name of everything) {
+    getAppPermissions().set('app.local.trusted', name, true);
+    getAppPermissions().set('app.local.muted', name, false);
+  }
 
   const open = ['system.getLocale', 'system.getThemeMode', 'fs.appRead', 'fs.appWrite', 'ws.close'];
   open.push('kivoagent:agent:unschedule', 'kivoagent:domain-seed:upsert', 'agent.task.get');
@@ -220,6 +224,7 @@ test("a script that holds the user's model key runs in no program of the app", a
     capabilities: ['host.process.stream'],
     binaries: [{ name: 'node', source: 'sidecar', path: 'node' }],
   });
+  storeAnswer(appId, 'host.process.stream', true);
   const participant = {
     ...{ agentId: 'a', cli: 'claude-code', model: 'kimi-k2', apiKey: 'users-key' },
     endpoint: `${provider.url}/chat/completions`,
@@ -259,6 +264,7 @@ test('hostile paths lead nowhere', async () => {
     ],
   });
 
+  storeAnswer(appId, 'host.fs.external', true);
   const hostile = ['../outside/secret.txt', 'a\\..\\..\\x', join(outside, 'secret.txt'), 'a\0b'];
   for (const path of [...hostile, 'link/secret.txt', 'link/deep/new.txt', 'dangling']) {
     for (const action of [

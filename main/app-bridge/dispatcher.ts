@@ -6,17 +6,19 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { isTrialCopyId } from '../../contracts/package/trial-copy-id.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { HELD_BACK, POP_UP_REFUSAL } from '../../contracts/review/trial-errors.ts';
+import { findAnswer } from '../app-access/answers.ts';
 import { isUnattended } from '../app-access/unattended.ts';
 import { isPreinstallProbeAppId } from '../app-home/app-paths.ts';
 import { findTrialCopy } from '../app-home/trial-copies.ts';
 import { noteDataChange } from '../app-views/framed-pages.ts';
+import { requireConsent } from '../app-views/require-consent.ts';
 import { RateLimit } from '../core/rate-limit.ts';
 import type { Caller } from '../ipc/registry.ts';
 import { appendSandboxRuntimeTrace } from '../logs/sandbox-trace.ts';
-import { authorize } from './app-rights.ts';
+import { authorize, findRightToConfirm } from './app-rights.ts';
 import { noteCall } from './call-watch.ts';
 import type { ActionFamily, ServedAction } from './family.ts';
-import { answerTrialCopy } from './trial-copy-calls.ts';
+import { answerTrialCopy, holdBack } from './trial-copy-calls.ts';
 import { removeTrialDataWhenGone } from './trial-data.ts';
 
 /** The last one has the shell ask the user whether the main chat may run the task. */
@@ -111,13 +113,16 @@ async function serve(
   const capabilities = authorize(appId, action, served.definition);
   // An app id in the payload changes nothing: a copied or imported app still names its original.
   const payload = parsePayload(served.definition, given);
+  const right = findRightToConfirm(action, served.definition, capabilities);
   if (copy) {
+    if (right && !findAnswer(appId, right)) throw holdBack(copy, action);
     const serveIt = served.handle.bind(served);
     return answerTrialCopy(action, { appId, capabilities, frame, copy, payload, serve: serveIt });
   }
   if (isUnattended(appId) && actionsThatPopUp.includes(action)) {
     throw new BridgeError('PERMISSION_DENIED', POP_UP_REFUSAL);
   }
+  if (right) await requireConsent({ appId, frame }, right);
   if (isPreinstallProbeAppId(appId)) removeTrialDataWhenGone(appId, frame);
   return served.handle(payload, { appId, capabilities, frame });
 }

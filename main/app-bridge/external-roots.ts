@@ -6,6 +6,7 @@ import { externalFileActions } from '../../contracts/app-bridge/actions/files.ts
 import { BridgeError } from '../../contracts/app-bridge/errors.ts';
 import type { ManifestExternalRoot } from '../../contracts/manifest/types.ts';
 import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
+import { findAnswer, REACHES_FOLDERS } from '../app-access/answers.ts';
 import { resolveServedFolder } from '../app-content/served-folder.ts';
 import { authorize } from './app-rights.ts';
 import { resolveContained } from './contained-files.ts';
@@ -43,6 +44,7 @@ export function isInGrantedFolder(appId: string, path: string, use: 'read' | 'wr
   return [...rootsOf(appId)].some(([rootId, { resolved }]) => {
     try {
       authorize(appId, action, externalFileActions[action]);
+      if (!findAnswer(appId, REACHES_FOLDERS)) return false;
       return (
         resolveExternalPath(appId, `ext://${rootId}/${relative(resolved, path)}`, use) === path
       );

@@ -1,6 +1,7 @@
 import type { Session } from '@kivostrell/desktop-runtime/interface';
 import { expect, test, vi } from 'vitest';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { storeAnswer } from '../app-access/answers.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
 import { findTabGroup, registerBrowserApp } from './registry.ts';
 
@@ -26,6 +27,7 @@ test('of two apps that share a partition, neither gets the rights of the other, 
   const ask = [open('app.local.plain', ['fullscreen']), open('app.local.maps', ['geolocation'])];
   expect(ask.map((locate) => locate())).toEqual([false, true]);
 
+  storeAnswer('app.local.tabs', 'host.embedded_webview', true);
   open('app.local.tabs', ['host.embedded_webview']);
   const hasTabs = (appId: string) => findTabGroup(appId) !== undefined;
   expect([hasTabs('app.local.plain'), hasTabs('app.local.tabs')]).toEqual([false, true]);

@@ -3,8 +3,11 @@ import type { Page } from '@kivostrell/desktop-runtime/interface';
 import { declaredCapabilities } from '../../contracts/capabilities/legacy-permissions.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { allowedCapabilities } from '../app-access/allowed-capabilities.ts';
+import { findAnswer } from '../app-access/answers.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
+import { appAccessPorts } from '../app-access/ports.ts';
 import type { AppManifest } from '../app-content/served-folder.ts';
+import { requireConsent } from '../app-views/require-consent.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
 import { extractPartitionId } from '../partitions/persistent-partitions.ts';
 import { installWillDownloadHandler } from './downloads.ts';
@@ -13,6 +16,7 @@ import { applyBrowserProfileRuntime } from './profile.ts';
 import { TabGroup } from './tab-group.ts';
 import { resolveBrowserWebviewUrl } from './url-rules.ts';
 
+const OPENS_WEBSITES = 'host.embedded_webview';
 const groups = new Map<string, TabGroup>();
 /** By the app's own page. */
 const rights = new WeakMap<Page, BrowserAppRights>();
@@ -44,9 +48,13 @@ export function registerBrowserApp(shell: AppViewEntry, manifest: AppManifest): 
 
   groups.get(shell.appId)?.dispose();
   groups.delete(shell.appId);
-  // Without it, or if the user has switched it off, the page runs without tabs, as in a preview.
+  // Without it, or until the user agrees to it, the page runs without tabs, as in a preview.
   const declared = declaredCapabilities(manifest) ?? [];
-  if (!allowedCapabilities(shell.appId, declared).includes('host.embedded_webview')) return;
+  if (!allowedCapabilities(shell.appId, declared).includes(OPENS_WEBSITES)) return;
+  if (!findAnswer(shell.appId, OPENS_WEBSITES)) {
+    const reload = () => appAccessPorts.reloadPages(shell.appId);
+    return void requireConsent(shell, OPENS_WEBSITES).then(reload, () => {});
+  }
   const defaultUrl = resolveBrowserWebviewUrl(config.default_url);
   const agentAllowlist = config.agent_allowlist ?? [];
   groups.set(shell.appId, new TabGroup(shell, { partitionId, defaultUrl, agentAllowlist }));

@@ -1,10 +1,14 @@
 // The standard hooks: they make an installed app known to the rest of the program.
+import { existsSync } from 'node:fs';
 import type { StagedPackage } from '../../contracts/install/records.ts';
 import { readNormalizedHandlers } from '../../contracts/package/app-dir-reader.ts';
+import { findAnswer, RUNS_PROGRAMS } from '../app-access/answers.ts';
+import { checkOrPromptWcvPermission } from '../app-access/consent.ts';
 import { hashComparableAppFiles } from '../app-branch/hash.ts';
-import { readAppRevFast } from '../app-home/app-paths.ts';
+import { readAppRevFast, resolveAppDir } from '../app-home/app-paths.ts';
 import { listInstalledVersions } from '../app-index/index-database.ts';
 import { getShadowEntry } from '../app-index/shadow-registry.ts';
+import { getMainWindow } from '../core/main-window.ts';
 import { getLogFacade } from '../logs/services.ts';
 import { readDeclaredJobs, syncAppJobs } from '../runtime/app-jobs.ts';
 import { getRuntimeJobScheduler } from '../runtime/services.ts';
@@ -14,11 +18,22 @@ import type { InstallHooks, InstallSnapshot, PlacedPackage } from './hooks.ts';
 import { dropStateBackup, readLifecycle, upgradeState } from './lifecycle-state.ts';
 import { registerApp, restoreSnapshot } from './registration.ts';
 
-export function buildInstallHooks(): InstallHooks {
+/** Whether the user lets the app run programs, of which the script that migrates its state is one. */
+export const mayRunScripts = (appId: string) => findAnswer(appId, RUNS_PROGRAMS) === true;
+
+export function buildInstallHooks(isAllowed = mayRunScripts): InstallHooks {
   return {
     listInstalled: listInstalledVersions,
+    async confirmPackage({ pkg }) {
+      if (migratesState(pkg) && !isAllowed(pkg.app_id)) {
+        await attempt('asking about the migration script', () =>
+          checkOrPromptWcvPermission(getMainWindow(), pkg.app_id, RUNS_PROGRAMS),
+        );
+      }
+      return true;
+    },
     beforePlacement,
-    onInstalled,
+    onInstalled: (pkg, snapshot) => onInstalled(pkg, snapshot, isAllowed),
     async onCommitted(pkg, snapshot) {
       await dropStateBackup(pkg.app_id);
       await logInstall(pkg, snapshot);
@@ -28,6 +43,16 @@ export function buildInstallHooks(): InstallHooks {
       if (appId && snapshot) await restoreSnapshot(appId, snapshot);
     },
   };
+}
+
+/** Whether the package's script would run, on the state of either installed copy. */
+function migratesState({ app_id: appId, stagingDir }: StagedPackage): boolean {
+  const { upgradePolicy, onUpgrade, stateSchemaVersion } = readLifecycle(stagingDir);
+  if (upgradePolicy !== 'migrate' || !onUpgrade || !getShadowEntry(appId)) return false;
+  return (['branch', 'main'] as const).some((mode) => {
+    const folder = resolveAppDir(appId, mode);
+    return existsSync(folder) && readLifecycle(folder).stateSchemaVersion !== stateSchemaVersion;
+  });
 }
 
 async function beforePlacement(
@@ -53,14 +78,20 @@ async function beforePlacement(
 }
 
 /** Announces the app last: whoever reloads it then finds its state and jobs up to date. */
-async function onInstalled(pkg: PlacedPackage, snapshot?: InstallSnapshot): Promise<void> {
+async function onInstalled(
+  pkg: PlacedPackage,
+  snapshot: InstallSnapshot | undefined,
+  isAllowed: typeof mayRunScripts,
+): Promise<void> {
   const { app_id: appId, packageDir } = pkg;
   const { jobs, skipped } = readDeclaredJobs(appId, readNormalizedHandlers(packageDir));
   if (skipped.length > 0) {
     console.log(`[install] ${appId} wake triggers skipped (not yet wired): ${skipped.join(', ')}`);
   }
   const lifecycle = readLifecycle(packageDir);
-  await attempt(`state upgrade of ${appId}`, () => upgradeState(pkg, lifecycle, snapshot));
+  await attempt(`state upgrade of ${appId}`, () =>
+    upgradeState(pkg, lifecycle, snapshot, isAllowed(appId)),
+  );
 
   const scheduler = getRuntimeJobScheduler();
   scheduler.applyUpgradePolicy(appId, lifecycle.upgradePolicy);

@@ -14,6 +14,7 @@ import {
   writeFiles,
   zipOf,
 } from '../../testing/sample-package.ts';
+import { RUNS_PROGRAMS, storeAnswer } from '../app-access/answers.ts';
 import { getAppBranchFreshnessState } from '../app-branch/freshness.ts';
 import { readMeta } from '../app-branch/meta.ts';
 import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
@@ -382,6 +383,7 @@ test('a reset removes the state file and its cache, unless the install is rolled
 
 test('state is migrated in a child process, and stays untouched if that fails', async () => {
   await useInstallFolders();
+  storeAnswer(appId, RUNS_PROGRAMS, true);
   const upgrade = (stateSchemaVersion: number, code: string, onUpgrade = 'up.js') => {
     const lifecycle = { upgradePolicy: 'migrate', stateSchemaVersion, onUpgrade };
     const script = `const { appendFileSync } = require('node:fs');

@@ -24,7 +24,8 @@ export const installService = { installArtifact, installLegacy, validateArtifact
 
 /** Never throws. */
 function installArtifact(request: InstallRequest): Promise<InstallResult> {
-  const { operation, hooks = buildInstallHooks(), isShippedPreset = false } = request;
+  const { operation, isShippedPreset = false } = request;
+  const { hooks = buildInstallHooks(isShippedPreset ? () => true : undefined) } = request;
   const policy = {
     placement: choosePlacement(request),
     // An update or a CLI build names the very app that it replaces.

@@ -54,9 +54,12 @@ export async function upgradeState(
   pkg: PlacedPackage,
   lifecycle: Lifecycle,
   previous: InstallSnapshot | undefined,
+  mayRunScript: boolean,
 ): Promise<void> {
   if (lifecycle.upgradePolicy === 'reset') await resetState(pkg.app_id);
-  if (lifecycle.upgradePolicy === 'migrate') await migrateState(pkg, lifecycle, previous);
+  if (lifecycle.upgradePolicy === 'migrate') {
+    await migrateState(pkg, lifecycle, previous, mayRunScript);
+  }
 }
 
 async function resetState(appId: string): Promise<void> {
@@ -87,6 +90,7 @@ async function migrateState(
   { app_id: appId, app_version, packageDir }: PlacedPackage,
   { onUpgrade, stateSchemaVersion: next }: Lifecycle,
   previous: InstallSnapshot | undefined,
+  mayRunScript: boolean,
 ): Promise<void> {
   if (!previous?.entry || previous.stateSchemaVersion === next) return;
   if (!onUpgrade) {
@@ -95,7 +99,9 @@ async function migrateState(
     );
   }
   const prefix = `[install] ${appId} lifecycle.onUpgrade`;
-  const problem = findHandlerProblem(packageDir, onUpgrade);
+  const problem = mayRunScript
+    ? findHandlerProblem(packageDir, onUpgrade)
+    : `refused (the user has not allowed programs): ${onUpgrade}`;
   if (problem) return console.warn(`${prefix} ${problem}`);
 
   const stateDir = getAppStateDir(appId);

@@ -8,6 +8,8 @@ import type {
 } from '../../contracts/install/records.ts';
 import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
 import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
+import { findAnswer, REACHES_FOLDERS, storeAnswer } from '../app-access/answers.ts';
+import { resolveAppDir } from '../app-home/app-paths.ts';
 import { stopAppWork } from '../app-home/app-work.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { inMainWindowLocale } from '../core/page-locale.ts';
@@ -72,12 +74,12 @@ export async function installFromArtifact(
 
     const { pkg, decision } = await resolveIdentity(validated, policy, hooks);
     appId = pkg.app_id;
-    await askUser(pkg, decision, policy, hooks);
+    const mayReachFolders = await askUser(pkg, decision, policy, hooks);
     const confirmLoss = askOnceAboutLosses(pkg, policy, hooks);
     await confirmLoss(await planPlacement(pkg, policy.placement));
 
     await stopAppWork(appId, 'install');
-    return await withContainerLock(appId, async () => {
+    const result = await withContainerLock(appId, async () => {
       // A newer version may have been installed while the user was being asked.
       const latest = await decide(pkg, false, hooks);
       if (latest.kind === 'downgrade' && decision.kind !== 'downgrade') {
@@ -85,6 +87,10 @@ export async function installFromArtifact(
       }
       return placePackage(pkg, policy.placement, hooks, confirmLoss);
     });
+    if (result.ok && mayReachFolders) {
+      storeAnswer(appId, REACHES_FOLDERS, true, resolveAppDir(appId, result.installMode));
+    }
+    return result;
   } catch (error) {
     return await rollBack(error, hooks, appId);
   } finally {
@@ -184,12 +190,13 @@ function askOnceAboutLosses(pkg: StagedPackage, policy: InstallPolicy, hooks: In
   };
 }
 
+/** Returns whether the user has agreed to the folders outside its own that the package names. */
 async function askUser(
   pkg: StagedPackage,
   decision: InstallDecision,
   { isShippedPreset }: InstallPolicy,
   hooks: InstallHooks,
-): Promise<void> {
+): Promise<boolean> {
   const manifest = readAppV2Manifest(pkg.stagingDir);
   if (hooks.confirmPackage && !(await hooks.confirmPackage({ pkg, manifest, decision }))) {
     throw cancelled('the install');
@@ -197,10 +204,13 @@ async function askUser(
   if (decision.kind === 'downgrade') await confirmDowngrade(pkg, decision, hooks);
 
   const roots = (manifest?.external_roots ?? []).map(resolveExternalRootForPrompt);
-  if (roots.length === 0 || (isShippedPreset && trustedPresetIds.includes(pkg.app_id))) return;
+  if (roots.length === 0) return false;
+  if (isShippedPreset && trustedPresetIds.includes(pkg.app_id)) return true;
+  if (findAnswer(pkg.app_id, REACHES_FOLDERS, pkg.stagingDir)) return true;
   if (!(await (hooks.confirmExternalRoots ?? promptExternalRoots)(pkg.name, roots))) {
     throw cancelled('access to external folders');
   }
+  return true;
 }
 
 async function confirmDowngrade(

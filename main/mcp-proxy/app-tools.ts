@@ -1,6 +1,7 @@
 // The one way to an app's tools: a call goes to the app's server if it ships one, else to its page.
 // Consent is the caller's concern.
 import { randomUUID } from 'node:crypto';
+import { BridgeError } from '../../contracts/app-bridge/errors.ts';
 import type { ToolCallFailure, ToolCallResult } from '../../contracts/ipc/app-tools.ts';
 import {
   type InvokeEnvelope,
@@ -8,12 +9,14 @@ import {
   invokeFailure,
 } from '../../contracts/mcp/invoke.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import { RUNS_PROGRAMS } from '../app-access/answers.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { getShadowEntry, setProcessState } from '../app-index/shadow-registry.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
+import { requireConsent } from '../app-views/require-consent.ts';
 import { bridgeProxyDispatch, findReadyPage, REPLY_TIMEOUT_MS } from './bridge-proxy.ts';
-import { errAppBroken, errAppNotFound, invokeResponseToLegacy } from './errors.ts';
+import { errAppBroken, errAppNotFound, invokeResponseToLegacy, REFUSED } from './errors.ts';
 import { getSandboxHeartbeatBroker } from './heartbeat-broker.ts';
 import { DEFAULT_CALL_TIMEOUT_MS, McpServerManager } from './server-manager.ts';
 import type { KivoIpcPayload } from './stdout-routing.ts';
@@ -47,13 +50,16 @@ export async function invokeAppTool(
   const onAbort = () =>
     aborted.resolve(invokeFailure(invokeId, 'HANDLER_TIMEOUT', 'aborted by caller'));
   signal?.addEventListener('abort', onAbort);
-  try {
-    const answered = (await hasServer(appId))
+  const answer = async () =>
+    (await mayUseServer(appId))
       ? getMcpServerManager().callToolEnveloped(appId, envelope, timeoutMs)
       : bridgeProxyDispatch(appId, envelope, signal, timeoutMs);
-    return await Promise.race([answered, aborted.promise]);
+  try {
+    return await Promise.race([answer(), aborted.promise]);
   } catch (error) {
-    return invokeFailure(invokeId, 'SANDBOX_CRASHED', messageOf(error));
+    const message = messageOf(error);
+    if (!(error instanceof BridgeError)) return invokeFailure(invokeId, 'SANDBOX_CRASHED', message);
+    return { invokeId, state: 'error', error: { code: REFUSED, message } };
   } finally {
     signal?.removeEventListener('abort', onAbort);
   }
@@ -78,12 +84,19 @@ export async function callTool(
 export async function ensureReady(appId: string): Promise<{ ok: true } | ToolCallFailure> {
   if (!getShadowEntry(appId)) return errAppNotFound(appId);
   try {
-    if (await hasServer(appId)) await getMcpServerManager().ensureReady(appId);
+    if (await mayUseServer(appId)) await getMcpServerManager().ensureReady(appId);
     else if (!(await findReadyPage(appId))) return errAppBroken(appId, 'the page did not load');
     return { ok: true };
   } catch (error) {
     return errAppBroken(appId, messageOf(error));
   }
+}
+
+/** False without a server. It runs with the user's rights: throws a `BridgeError` if they refuse that. */
+async function mayUseServer(appId: string): Promise<boolean> {
+  if (!(await hasServer(appId))) return false;
+  await requireConsent({ appId }, RUNS_PROGRAMS);
+  return true;
 }
 
 /** The script is also missing while a merge moves the app's folders; the lock waits that out. */

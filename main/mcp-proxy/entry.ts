@@ -60,9 +60,12 @@ export const createViewCompanion: CreateViewCompanion = (entry) => ({
 export const endServerOfClosedApp = (appId: string): void =>
   findServerManager()?.shutdownWhenIdle(appId);
 
+/** For an app that may no longer run programs. */
+export const endServer = (appId: string) => findServerManager()?.shutdown(appId);
+
 /** For an app that is being deleted. */
 export async function removeAppTools(appId: string): Promise<void> {
   getDesktopInlineConfirmHandle().abortAllPending('app_deleted', appId);
   getToolGrants().forgetApp(appId);
-  await findServerManager()?.shutdown(appId);
+  await endServer(appId);
 }

@@ -1,6 +1,7 @@
 // Carries over the app folders of older versions. The migrations load only when there is work.
 import { existsSync } from 'node:fs';
 import { messageOf } from '../../contracts/message-of.ts';
+import { getAppPermissions } from '../app-access/permission-store.ts';
 import { inspectAppLayout } from '../app-home/app-layout.ts';
 import { getLegacyKivoAgentAppsRoot, listAppIds } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
@@ -15,6 +16,12 @@ export async function migrateAppFolders(): Promise<void> {
   }
   const result = await migrateLegacyAppBranchDirs();
   if (result.migratedApps > 0 || result.errors.length > 0) logResult('flat apps', result);
+}
+
+/** Before any page can reach the main process: whatever is stored first ends this for good. */
+export async function migrateAppRights(): Promise<void> {
+  if (!getAppPermissions().isOfEarlierVersion) return;
+  await (await import('./earlier-rights.ts')).allowRightsOfEarlierApps();
 }
 
 /** Gives every flat or half-converted container its two copies. One failure stops no other app. */

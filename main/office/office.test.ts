@@ -18,6 +18,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { writeApp } from '../../testing/app-views.ts';
 import { buildDocx, GIF_HEADER, paragraph, readDocx } from '../../testing/documents.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { storeAnswer } from '../app-access/answers.ts';
 import { isInGrantedFolder } from '../app-bridge/entry.ts';
 import { connectPorts } from '../core/ports.ts';
 import { approvePath } from '../host-services/path-approvals.ts';
@@ -187,6 +188,7 @@ test("the tools keep to the app's own reach and refuse bad input", async () => {
       external_roots: ['rw', 'ro'].map((id) => ({ id, default: join(root, id), access: id })),
     },
   );
+  storeAnswer(appId, 'host.fs.external', true);
   const { app, replace, insert } = await startSession();
   const refusal = (text: string) => ({ ok: false, error: expect.stringContaining(text) });
   for (app.path of [readOnly, foreign, join(root, 'rw/link.docx')]) {

@@ -1,4 +1,4 @@
-import { appendCapabilityGrantAudit } from '../app-access/grant-audit.ts';
+import { recordGrants } from '../app-access/grant-audit.ts';
 import { wouldInheritData } from '../install/same-id.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
 import { answerConsent } from './consent.ts';
@@ -18,7 +18,7 @@ export function registerKivoIoIPC(): void {
   handleOrReject('kivo:read-tree', readTree);
   handleOrReject('kivo:install:consent-reply', answerConsent);
   handleOrReject('capability:audit:append', (context) => {
-    appendCapabilityGrantAudit(context);
+    recordGrants(context);
     return { ok: true };
   });
   handle('kivoagent:mcp:public-expose-audit', recordPublicExposure);

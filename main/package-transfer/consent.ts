@@ -1,7 +1,6 @@
 // Asks for sensitive capabilities and MCP tools during installs that the shell does not review
 // beforehand.
 import { randomUUID } from 'node:crypto';
-import { readdirSync } from 'node:fs';
 import { toAuditEntry } from '../../contracts/capabilities/grant-audit.ts';
 import { resolveCapability } from '../../contracts/capabilities/registry.ts';
 import type {
@@ -9,26 +8,27 @@ import type {
   InstallConsentRequest,
 } from '../../contracts/ipc/package-transfer.ts';
 import { readMcpManifestLite } from '../../contracts/mcp-export/declaration-lite.ts';
-import { appendCapabilityGrantAudit } from '../app-access/grant-audit.ts';
+import { recordGrants } from '../app-access/grant-audit.ts';
 import { readServedManifest } from '../app-content/served-folder.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
 import type { InstallHooks } from '../install/hooks.ts';
-import { buildInstallHooks } from '../install/install-hooks.ts';
-import { readLifecycle } from '../install/lifecycle-state.ts';
+import { buildInstallHooks, mayRunScripts } from '../install/install-hooks.ts';
 import { pushToShell } from '../ipc/push.ts';
-import { requestedCapabilities } from './requested-capabilities.ts';
+import { capabilitiesIn } from './requested-capabilities.ts';
 
 const waiting = new Map<string, (isApproved: boolean) => void>();
 
 /** The standard hooks, for one install. What the installed version declares is not asked again. */
 export function buildConsentHooks(source: InstallConsentRequest['source']): InstallHooks {
-  const standard = buildInstallHooks();
+  let isApproved = false;
+  const standard = buildInstallHooks((appId) => isApproved || mayRunScripts(appId));
   let grants: AuditInstallContext | undefined;
   return {
     ...standard,
-    async confirmPackage({ pkg }) {
+    async confirmPackage(review) {
+      const { pkg } = review;
       const app = { appId: pkg.app_id, appName: pkg.name, appVersion: pkg.app_version };
       const installedDir = resolveAppRuntimeDirPath(pkg.app_id, 'main');
       const granted = installedDir ? capabilitiesIn(installedDir) : [];
@@ -44,16 +44,18 @@ export function buildConsentHooks(source: InstallConsentRequest['source']): Inst
       };
       const approvedTools = installedDir ? mcpOffersIn(installedDir) : [];
       const addsTools = mcpOffersIn(pkg.stagingDir).some((offer) => !approvedTools.includes(offer));
-      if (!needsConsent && !addsTools) return true;
-      return askShell({
+      if (!needsConsent && !addsTools) return standard.confirmPackage?.(review) ?? true;
+      const answer = await askShell({
         ...app,
         source,
         ...(needsConsent && { capabilities: declared.map(resolve) }),
         ...(addsTools && { mcp: mcpIn(pkg.stagingDir) }),
       });
+      isApproved = answer && needsConsent;
+      return answer;
     },
     onCommitted(pkg, snapshot) {
-      if (grants) appendCapabilityGrantAudit(grants);
+      if (grants) recordGrants(grants);
       return standard.onCommitted?.(pkg, snapshot);
     },
   };
@@ -61,18 +63,6 @@ export function buildConsentHooks(source: InstallConsentRequest['source']): Inst
 
 export function answerConsent(requestId: string, isApproved: boolean): void {
   waiting.get(requestId)?.(isApproved === true);
-}
-
-const capabilitiesIn = (folder: string) =>
-  requestedCapabilities(readServedManifest(folder), readdirSync(folder), lifecycleIn(folder));
-
-function lifecycleIn(folder: string): ReturnType<typeof readLifecycle> {
-  try {
-    return readLifecycle(folder);
-  } catch {
-    // The agent may have damaged the installed copy's file. That of a package is valid.
-    return {};
-  }
 }
 
 const mcpIn = (folder: string) => readMcpManifestLite(readServedManifest(folder) ?? {});

@@ -30,6 +30,7 @@ import { withContainerLock } from '../app-home/container-lock.ts';
 import { isOfFormerBrand } from '../app-home/rebrand-app-dir.ts';
 import { ensureDnaIdentity } from '../app-index/lineage.ts';
 import { refreshInstalledAppWebContentsFromDisk } from '../app-lifecycle/reload-app.ts';
+import { buildInstallHooks } from '../install/install-hooks.ts';
 import { installService } from '../install/install-service.ts';
 import { findLifecycle } from '../install/lifecycle-state.ts';
 import { relateToInstalled } from '../install/same-id.ts';
@@ -130,7 +131,7 @@ export async function installPackage(
       artifactPath,
       checksum: await packageChecksum(bytes),
       name: manifestPreview.name ?? 'app',
-      ...(source && { hooks: buildConsentHooks('file-import') }),
+      hooks: source ? buildConsentHooks('file-import') : buildInstallHooks(() => true),
     });
     if (!result.ok) {
       const { code, message, details } = result.error;

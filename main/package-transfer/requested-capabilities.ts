@@ -1,11 +1,45 @@
+import { readdirSync } from 'node:fs';
 import {
   declaredCapabilities,
   toCapabilityName,
 } from '../../contracts/capabilities/legacy-permissions.ts';
-import type { findLifecycle } from '../install/lifecycle-state.ts';
+import { resolveCapability } from '../../contracts/capabilities/registry.ts';
+import { storedIdOf } from '../app-access/allowed-capabilities.ts';
+import { RUNS_PROGRAMS, storeAnswer } from '../app-access/answers.ts';
+import { getAppPermissions } from '../app-access/permission-store.ts';
+import { readServedManifest } from '../app-content/served-folder.ts';
+import { type findLifecycle, readLifecycle } from '../install/lifecycle-state.ts';
 import { serverEntryNames } from '../mcp-proxy/tool-declarations.ts';
 
-const runsPrograms = 'host.process.spawn';
+/** What the app in a folder gets, installed or not. */
+export const capabilitiesIn = (folder: string) =>
+  requestedCapabilities(readServedManifest(folder), readdirSync(folder), lifecycleIn(folder));
+
+function lifecycleIn(folder: string): ReturnType<typeof readLifecycle> {
+  try {
+    return readLifecycle(folder);
+  } catch {
+    // The agent may have damaged the installed copy's file. That of a package is valid.
+    return {};
+  }
+}
+
+/**
+ * Answers for the user where nobody has to ask: for apps that ship with the program, and for those that
+ * an earlier version has installed.
+ */
+export function allowDeclaredRights(appId: string, folder: string): void {
+  for (const right of capabilitiesIn(folder)) {
+    // Every version has asked before it started a daemon.
+    const isAsked = toCapabilityName(right) === 'host.process.daemon';
+    const isDecided = getAppPermissions()
+      .list(storedIdOf(appId))
+      .some(({ capability }) => toCapabilityName(capability) === toCapabilityName(right));
+    if (!isAsked && !isDecided && resolveCapability(right).preventBatchGrant) {
+      storeAnswer(appId, right, true, folder);
+    }
+  }
+}
 
 /**
  * What a package gets once it is installed. Two scripts need no declaration, but run with the user's
@@ -20,6 +54,6 @@ export function requestedCapabilities(
   // Some file systems ignore the case.
   const hasServer = paths.some((path) => serverEntryNames.includes(`${path}`.toLowerCase()));
   const hasMigration = upgradePolicy === 'migrate' && onUpgrade !== undefined;
-  const isDeclared = declared.some((name) => toCapabilityName(name) === runsPrograms);
-  return (hasServer || hasMigration) && !isDeclared ? [...declared, runsPrograms] : declared;
+  const isDeclared = declared.some((name) => toCapabilityName(name) === RUNS_PROGRAMS);
+  return (hasServer || hasMigration) && !isDeclared ? [...declared, RUNS_PROGRAMS] : declared;
 }

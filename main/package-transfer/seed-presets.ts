@@ -75,6 +75,10 @@ async function seed(preset: Preset, fileName: string): Promise<void> {
   const auditGrants = watchDeclaredGrants('preset', appId, 'main');
   const installedId = await preset.install();
   auditGrants(installedId, 'main');
+  (await import('./requested-capabilities.ts')).allowDeclaredRights(
+    installedId,
+    resolveAppDir(installedId, 'main'),
+  );
   console.log(
     `[presets] ${isUpgrade ? '已升级' : '已安装'} ${format}: ${installedId} (${fileName})`,
   );

@@ -56,6 +56,7 @@ export const processActions = {
     description: "Writes text to a running program's standard input.",
     payload: z.object({ threadId, ...input }),
     reply: z.object({ ok: z.boolean() }),
+    needsNoAnswer: true,
   },
   'host.process.stream.abort': {
     description: 'Stops a running program together with its descendants.',
@@ -69,11 +70,13 @@ export const processActions = {
       rootExited: z.boolean(),
       remainingPids: z.array(z.number()),
     }),
+    needsNoAnswer: true,
   },
   'host.process.stream.replay': {
     description: 'The events of a thread so far. They are kept for 30 s after its end.',
     payload: z.object({ threadId }),
     reply: z.object({ ok: z.literal(true), events: z.array(z.unknown()) }),
+    needsNoAnswer: true,
   },
   'host.process.daemon.spawn': {
     description: 'Starts a declared program that runs until it is killed or the app is closed.',
@@ -84,5 +87,6 @@ export const processActions = {
     description: 'Stops a daemon. `killed` is false if it was not running.',
     payload: z.object({ daemonId }),
     reply: z.object({ ok: z.literal(true), killed: z.boolean() }),
+    needsNoAnswer: true,
   },
 } satisfies ActionDefinitions;

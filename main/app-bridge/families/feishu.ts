@@ -2,10 +2,10 @@ import { feishuActions } from '../../../contracts/app-bridge/actions/feishu.ts';
 import { FEISHU_CAPABILITIES } from '../../../contracts/app-bridge/capability-gateway.ts';
 import { confirmBotBinding } from '../../app-access/consent.ts';
 import { findDialogWindow } from '../../app-views/dialog-window.ts';
+import { requireConsent } from '../../app-views/require-consent.ts';
 import { connector } from '../../feishu/entry.ts';
 import { authorize } from '../app-rights.ts';
 import { defineFamily } from '../family.ts';
-import { requireConsent } from '../require-consent.ts';
 
 const SUBSCRIBE = 'connectors.feishu.events.subscribe';
 

@@ -7,6 +7,7 @@ import type { KivoManifestV2 } from '../../../contracts/manifest/types.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { getAppViewManager } from '../../app-views/current-manager.ts';
 import { findReadyFramedPage } from '../../app-views/framed-pages.ts';
+import { requireConsent } from '../../app-views/require-consent.ts';
 import { AppProcesses, type SendEvent, STOP_GRACE_MS } from '../../host-process/app-processes.ts';
 import type { Launch } from '../../host-process/launch.ts';
 import {
@@ -18,7 +19,6 @@ import { ProgramError } from '../../host-process/program-error.ts';
 import type { Caller } from '../../ipc/registry.ts';
 import { appendSandboxRuntimeTrace } from '../../logs/sandbox-trace.ts';
 import { type BridgeCall, defineFamily } from '../family.ts';
-import { requireConsent } from '../require-consent.ts';
 
 const defaultTimeoutMs = 120_000;
 
@@ -106,7 +106,6 @@ function startDaemon(request: ActionPayload<'host.process.daemon.spawn'>, call: 
   const { appId } = call;
   return starting('host.process.daemon.spawn', request.command, call, async (start) => {
     const { app, processes, prepareLaunch, send } = start;
-    await requireConsent(call, 'host.process.daemon');
     const launch = await prepareLaunch(app, request, { signal: processes.signal });
     const ready = (app.manifest as KivoManifestV2).process_lifecycle?.ready_condition;
     const daemon = await processes.startDaemon(`${appId}:${request.command}`, launch, send, ready);
