@@ -389,6 +389,8 @@ export interface PageResponse {
   isOfTopFrame: boolean;
 }
 
+export type NavigationDecision = (url: string, method: string) => boolean | Promise<boolean>;
+
 export interface PopupOptions extends Omit<PageOptions, 'session'> {
   /** Whether the page gets its `window.opener`, if it has one. */
   keepsOpener: boolean;
@@ -558,8 +560,11 @@ export interface Page extends Listens<PageEvents> {
   readonly isDevToolsOpen: boolean;
   readonly debugger: PageDebugger;
 
-  /** Vets navigation that the page itself starts. By default all is allowed. */
-  decideNavigation(decide: (url: string) => boolean): void;
+  /**
+   * Vets navigation that the page itself starts, and each redirect. By default all is allowed. A request
+   * waits for the decision. For a blob URL, which makes none, only a refusal at once counts.
+   */
+  decideNavigation(decide: NavigationDecision): void;
   /** Receives the page's requests to open windows, which are never opened automatically. */
   handlePopup(handler: (popup: PopupRequest) => void): void;
   /** Ends the page's process: for tests and for pages that hang. */

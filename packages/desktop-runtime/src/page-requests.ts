@@ -1,6 +1,6 @@
 import { domainOf, isOwnAddress, toOwnAddress } from './addresses.ts';
 import type { Params, ProtocolSession } from './browser/protocol.ts';
-import type { RequestFilter, Scheme } from './interface.ts';
+import type { NavigationDecision, RequestFilter, Scheme } from './interface.ts';
 import { siblingPath } from './server/sibling-path.ts';
 
 /**
@@ -15,7 +15,7 @@ export const DROPPED_CONNECTION = 'ERR_CERT_VERIFIER_CHANGED';
 export class PageRequests {
   #schemes: readonly Scheme[];
   #session: { requestFilter: RequestFilter | undefined };
-  #decide: ((url: string) => boolean) | undefined;
+  #decide: NavigationDecision | undefined;
   #protocols = new Set<ProtocolSession>();
   /** Sub-frames on our own hosts. Their content policy allows only their own origin. */
   #frameAddresses = new Map<string, string>();
@@ -27,7 +27,7 @@ export class PageRequests {
     this.#session = session;
   }
 
-  decideNavigation(decide: (url: string) => boolean): void {
+  decideNavigation(decide: NavigationDecision): void {
     this.#decide = decide;
     for (const protocol of this.#protocols) this.#enable(protocol);
   }
@@ -64,8 +64,11 @@ export class PageRequests {
     if (patterns.length > 0) protocol.post('Fetch.enable', { patterns });
   }
 
-  #answer(protocol: ProtocolSession, { requestId, request, frameId, resourceType }: Params): void {
-    const { url } = request;
+  async #answer(
+    protocol: ProtocolSession,
+    { requestId, request, frameId, resourceType }: Params,
+  ): Promise<void> {
+    const { url, method } = request;
     if (isOwnAddress(url, this.#schemes)) {
       const base = this.#frameAddresses.get(frameId) ?? this.expectedAddress;
       const location = { name: 'Location', value: new URL(siblingPath(url), base).href };
@@ -76,12 +79,15 @@ export class PageRequests {
       });
       return;
     }
-    if (this.#isBlocked(request.method, url)) {
+    if (this.#isBlocked(method, url)) {
       protocol.post('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
       return;
     }
     const isAsked = resourceType === 'Document' && frameId === protocol.targetId;
-    if (!isAsked || this.allows(url)) protocol.post('Fetch.continueRequest', { requestId });
+    const decision = !isAsked || this.allows(url, method);
+    // Without a wait, requests keep their order.
+    const isAllowed = typeof decision === 'boolean' ? decision : await decision.catch(() => false);
+    if (isAllowed) protocol.post('Fetch.continueRequest', { requestId });
     else protocol.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
   }
 
@@ -93,10 +99,10 @@ export class PageRequests {
     return !isLocalServer && !requestFilter({ method, url });
   }
 
-  allows(url: string): boolean {
+  allows(url: string, method = 'GET'): boolean | Promise<boolean> {
     if (url === this.expectedAddress) return true;
     try {
-      return this.#decide?.(toOwnAddress(url, this.#schemes)) ?? true;
+      return this.#decide?.(toOwnAddress(url, this.#schemes), method) ?? true;
     } catch (error) {
       console.error('[desktop-runtime] a navigation could not be decided:', error);
       return false;

@@ -12,6 +12,7 @@ import type {
   Frame,
   MediaDevice,
   MessageReceiver,
+  NavigationDecision,
   Page,
   PageDebugger,
   PageDialog,
@@ -557,7 +558,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     this.#devTools?.then((close) => close()).catch(() => {});
   }
 
-  decideNavigation(decide: (url: string) => boolean): void {
+  decideNavigation(decide: NavigationDecision): void {
     this.#requests.decideNavigation(decide);
   }
 
