@@ -23,8 +23,13 @@ export async function runJourneys(
   const copy = findTrialCopy(runtime.dataId);
   if (!copy?.isEmpty) throw new Error('NO_EMPTY_COPY: journeys would change the data of the user');
   const results: JourneyResult[] = [];
+  let isUsed = false;
   for (const journey of journeys) {
-    const run = () => runJourney(runtime, copy, journey, signal);
+    const run = async () => {
+      if (isUsed) await emptyTrialCopy(copy, runtime.page);
+      isUsed = true;
+      return runJourney(runtime, copy, journey, signal);
+    };
     const { wasBusy, ...result } = await run();
     // A slow computer is no evidence against the app.
     const { wasBusy: _, ...final } = wasBusy && result.miss ? await run() : { wasBusy, ...result };
@@ -40,7 +45,6 @@ async function runJourney(
   signal?: AbortSignal,
 ): Promise<JourneyResult & { wasBusy: boolean }> {
   const startedAt = performance.now();
-  await emptyTrialCopy(copy, runtime.page);
   const page = new JourneyPage(runtime, copy, signal);
   let miss: JourneyResult['miss'];
   try {
@@ -94,7 +98,7 @@ async function play(
       ) => Promise<unknown>;
       await act(page, args);
     } else if (verb === 'effect') {
-      await page.until(async () => page.do('effect', args as [string], await listSavedFiles(copy)));
+      await page.until(async () => page.do('effect', args as [string], await listEffects(copy)));
     } else await page.until(() => page.do(verb as 'sees', args as [string]));
     return undefined;
   } catch (error) {
@@ -103,15 +107,16 @@ async function play(
   }
 }
 
-/** The app's downloads and its own files, as effects. */
-async function listSavedFiles({ id }: TrialCopyData): Promise<string[]> {
+/** What the app has copied, downloaded or written to its own files. */
+async function listEffects({ id, clipboardText }: TrialCopyData): Promise<string[]> {
   const folder = appFilesDir(id);
   const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => []);
   const files = entries.filter((entry) => entry.isFile());
-  return Promise.all(
+  const saved = await Promise.all(
     files.map(async ({ name, parentPath }) => {
       const text = await readFile(join(parentPath, name), 'utf8');
       return `saved ${name}: ${text.slice(0, 200_000)}`;
     }),
   );
+  return clipboardText ? [`copied ${clipboardText}`, ...saved] : saved;
 }

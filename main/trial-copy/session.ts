@@ -8,7 +8,7 @@ import type { TrialCopyData } from '../app-home/trial-copies.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { mayChangeServer } from './held-back.ts';
-import type { WebStorageCopy } from './web-storage.ts';
+import type { NextDocument } from './web-storage.ts';
 
 const CLEAR_TIMEOUT_MS = 5_000;
 
@@ -37,11 +37,14 @@ export async function returnSession(session: Session, isCleared: boolean): Promi
   idle.push(session);
 }
 
-export function confineSession(copy: TrialCopyData, webStorage?: WebStorageCopy): void {
+export function confineSession(
+  copy: TrialCopyData,
+  nextDocument: () => Promise<NextDocument>,
+): void {
   const { id, appId, session, newAppRequest, heldBack } = copy;
   const answer = async (request: Request) => {
     const isDocument = /document|frame/.test(request.headers.get('sec-fetch-dest') ?? '');
-    const next = isDocument ? await webStorage?.nextDocument() : undefined;
+    const next = isDocument ? await nextDocument() : undefined;
     if (next?.isBlank) return answerBlankPage();
     const hostElements = next?.elements;
     return handleAppContentRequest(request, {

@@ -40,7 +40,7 @@ export interface TrialOptions {
   newAppRequest?: string | undefined;
   /** Run the edited files, whichever version the user sees. */
   isOfBranch?: boolean;
-  /** Begin as for a new user: without any of the data that the app has. */
+  /** As for a new user: without the app's data, and with a blank page until it is loaded anew. */
   isEmpty?: boolean;
   signal?: AbortSignal | undefined;
 }
@@ -77,16 +77,13 @@ export async function openTrialCopy(
   };
   signal?.addEventListener('abort', copy.close);
   try {
-    const webStorage = isEmpty ? undefined : new WebStorageCopy(appId, newAppRequest !== undefined);
-    if (webStorage) data.fillLargeStorage = (page) => webStorage.fillLargeStorage(page);
-    confineSession(data, webStorage);
     data.preparePage = (page) => void emulateFocus(page).catch(() => {});
-    if (!isEmpty) await Promise.all([copyValues(data), copyDatabase(data)]);
+    if (isEmpty) confineSession(data, onlyFirstIsBlank());
+    else await copyData(data);
     signal?.throwIfAborted();
     // Layouts and screenshots are to be those that the user has.
     manager.surfaces.setBounds(data.id, manager.surfaces.boundsOf(appId));
     await manager.ensureAppLoaded(data.id);
-    data.lacksData = webStorage?.isPartial ?? false;
     return copy;
   } catch (error) {
     copy.close();
@@ -94,6 +91,26 @@ export async function openTrialCopy(
   } finally {
     signal?.removeEventListener('abort', copy.close);
   }
+}
+
+function onlyFirstIsBlank() {
+  let isBlank = true;
+  return async () => {
+    const document = { isBlank };
+    isBlank = false;
+    return document;
+  };
+}
+
+async function copyData(data: TrialCopyData): Promise<void> {
+  const webStorage = new WebStorageCopy(data.appId, data.newAppRequest !== undefined);
+  data.fillLargeStorage = async (page) => {
+    const mustLoadAgain = await webStorage.fillLargeStorage(page);
+    data.lacksData = webStorage.isPartial;
+    return mustLoadAgain;
+  };
+  confineSession(data, () => webStorage.nextDocument());
+  await Promise.all([copyValues(data), copyDatabase(data)]);
 }
 
 /** Without it, a page that never gets the keyboard fires no focus, blur or change events. */

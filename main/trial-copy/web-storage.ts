@@ -25,6 +25,12 @@ const MAX_CHARS = 64_000_000;
 const TIMEOUT_MS = 20_000;
 const LIVE_PAGE_TIMEOUT_MS = 1_500;
 
+/** What a copy's next document begins with. */
+export interface NextDocument {
+  isBlank: boolean;
+  elements?: HostElements;
+}
+
 /** Reads while the copy's view is being made. */
 export class WebStorageCopy {
   readonly #reading: Promise<WebStorage | undefined>;
@@ -45,10 +51,10 @@ export class WebStorageCopy {
   }
 
   /**
-   * What the copy's next document begins with. The first one fills the local storage and the cookies.
-   * It is blank if there is more, which takes longer than the app's scripts would wait.
+   * The first one fills the local storage and the cookies. It is blank if there is more, which takes
+   * longer than the app's scripts would wait.
    */
-  async nextDocument(): Promise<{ isBlank: boolean; elements?: HostElements }> {
+  async nextDocument(): Promise<NextDocument> {
     if (this.#isFilled) return { isBlank: false };
     const storage = await this.#reading;
     const { databases = [], files = [], caches = [] } = storage ?? {};
