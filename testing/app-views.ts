@@ -33,6 +33,15 @@ export function writeApp(
   if (!existsSync(metaPath)) writeFileSync(metaPath, JSON.stringify(meta));
 }
 
+/** The user's yes to rights that a declaration alone doesn't give, as an import dialog gets it. */
+export async function allowRights(
+  { call }: Pick<OpenDesktop, 'call'>,
+  appId: string,
+  ...rights: string[]
+): Promise<void> {
+  for (const right of rights) await call('appPermissionsSet', appId, right, true);
+}
+
 export function readAppManifest(home: Home, appId: string): object {
   return JSON.parse(readFileSync(join(branchOf(home, appId), 'manifest.json'), 'utf8'));
 }

@@ -7,6 +7,8 @@ import { join } from 'node:path';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
 import { build } from 'esbuild';
+import { resolveCapability } from '../contracts/capabilities/registry.ts';
+import { allowRights } from './app-views.ts';
 import type { OpenDesktop } from './desktop-driver.ts';
 import { sampleFiles, writeFiles, zipOf } from './sample-package.ts';
 
@@ -74,10 +76,15 @@ export async function installApp(
   { manifest, files }: { manifest: Record<string, unknown>; files: Files },
 ): Promise<void> {
   const base64 = zipOf(sampleFiles(manifest, files)).toString('base64');
-  const reply = await desktop.shell.evaluate<{ ok: boolean; error?: string }>(
+  const reply = await desktop.shell.evaluate<{ ok: boolean; error?: string; appId: string }>(
     `desktopAPI.kivoImportV2Install(Uint8Array.from(atob('${base64}'), (one) => one.charCodeAt(0)))`,
   );
   if (!reply.ok) throw new Error(`${manifest.id} was not installed: ${reply.error}`);
+  // What the import dialog asks about.
+  const declared = [manifest.capabilities ?? []].flat().map((name) => resolveCapability(`${name}`));
+  const sensitive = declared.filter(({ preventBatchGrant }) => preventBatchGrant);
+  const runsServer = 'entry.mjs' in files ? ['host.process.spawn'] : [];
+  await allowRights(desktop, reply.appId, ...runsServer, ...sensitive.map(({ id }) => id));
 }
 
 /** False also for a process that has ended and waits to be reaped, which can take long in a container. */

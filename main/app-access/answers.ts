@@ -1,5 +1,6 @@
 // The user's answers about rights that a declaration alone doesn't give: those marked
 // `preventBatchGrant`, and what an app ships that runs with the user's rights.
+import { toCapabilityName } from '../../contracts/capabilities/legacy-permissions.ts';
 import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { originalIdOf } from '../app-home/trial-copies.ts';
@@ -36,21 +37,18 @@ export function findAnswer(
   return others.includes(true) || (others.includes(false) ? false : undefined);
 }
 
-export function storeAnswer(
+export const storeAnswer = (
   appId: string,
   right: string,
   isYes: boolean,
   folder = servedFolderOf(appId),
-): boolean {
-  const covers = coverageOf(right, folder);
-  return getAppPermissions().set(storedIdOf(appId), right, isYes, covers).granted;
-}
+) => getAppPermissions().set(storedIdOf(appId), right, isYes, coverageOf(right, folder));
 
 const servedFolderOf = (appId: string) =>
   resolveAppRuntimeDirPath(originalIdOf(appId)) ?? undefined;
 
 function coverageOf(right: string, folder: string | undefined): string | undefined {
-  if (right !== REACHES_FOLDERS || !folder) return undefined;
+  if (toCapabilityName(right) !== REACHES_FOLDERS || !folder) return undefined;
   return JSON.stringify(readAppV2Manifest(folder)?.external_roots);
 }
 

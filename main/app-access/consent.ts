@@ -63,7 +63,7 @@ export async function checkOrPromptWcvPermission(
           .join('\n\n'),
       };
     });
-    return isAllowed !== undefined && storeAnswer(appId, capability, isAllowed);
+    return isAllowed !== undefined && storeAnswer(appId, capability, isAllowed).granted;
   });
 }
 

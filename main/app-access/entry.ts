@@ -1,6 +1,6 @@
 import { handleOrReject } from '../ipc/registry.ts';
 import { isSwitchedOff, networkCapabilities } from './allowed-capabilities.ts';
-import { programRights } from './answers.ts';
+import { programRights, storeAnswer } from './answers.ts';
 import { getAppPermissions } from './permission-store.ts';
 import { appAccessPorts } from './ports.ts';
 
@@ -18,7 +18,7 @@ export function start(): void {
   }));
   handleOrReject('app-permissions:set', (appId, capability, granted) => ({
     ok: true,
-    permission: change(appId, () => getAppPermissions().set(appId, capability, Boolean(granted))),
+    permission: change(appId, () => storeAnswer(appId, capability, Boolean(granted))),
   }));
   handleOrReject('app-permissions:reset', async (appId, capability) => {
     change(appId, () => getAppPermissions().reset(appId, capability));

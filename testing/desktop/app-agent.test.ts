@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Frame, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { findAccessibilityViolations } from '../accessibility.ts';
-import { findAppPage, openApp, writeApp } from '../app-views.ts';
+import { allowRights, findAppPage, openApp, writeApp } from '../app-views.ts';
 import { type OpenDesktop, waitFor } from '../desktop-driver.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
 import { openScriptedChat } from '../scripted-chat.ts';
@@ -192,6 +192,7 @@ test("an app cannot speak as another, read another's session or reach the termin
 
   const manifest = { capabilities: ['kivoagent_invoke'], performance: { perRunTokens: 1000 } };
   writeApp(desktop, 'app.local.spy', files, manifest);
+  await allowRights(desktop, 'app.local.spy', 'kivoagent_invoke');
   const spy = await openApp(desktop, 'app.local.spy');
   for (const appId of [notesId, 'main-chat']) {
     expect((await request(spy, 'session.open', { appId })).message).toMatch(/^FORBIDDEN/);

@@ -8,7 +8,7 @@ import { text } from 'node:stream/consumers';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { WebSocketServer } from 'ws';
-import { openApp, writeApp } from '../app-views.ts';
+import { allowRights, openApp, writeApp } from '../app-views.ts';
 import type { OpenDesktop } from '../desktop-driver.ts';
 import { type ModelServer, startModelServer } from '../model-server.ts';
 import { openScriptedChat } from '../scripted-chat.ts';
@@ -58,6 +58,7 @@ beforeAll(async () => {
   ];
   const external_roots = [{ id: 'notes', default: '~/notes', access: 'rw' }];
   writeApp(desktop, appId, { 'index.html': indexHtml }, { capabilities, external_roots });
+  await allowRights(desktop, appId, 'host.fs.external');
   page = await openApp(desktop, appId);
 });
 

@@ -8,7 +8,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { callBridge } from '../../contracts/cli-bridge/client.ts';
 import { resolveDownloadTarget } from '../../main/code-runtime/download-targets.ts';
-import { openApp, writeApp } from '../app-views.ts';
+import { allowRights, openApp, writeApp } from '../app-views.ts';
 import type { OpenDesktop } from '../desktop-driver.ts';
 import { type DownloadSite, startDownloadSite, tarballOf } from '../download-site.ts';
 import { answerMessageBox } from '../message-box.ts';
@@ -66,6 +66,11 @@ function pathWithoutPython(): string {
 }
 
 async function open(appId: string, ready_condition: object = { stdout_regex: '^up' }) {
+  await allowRights(desktop, appId, 'host.process.spawn');
+  return openNew(appId, ready_condition);
+}
+
+function openNew(appId: string, ready_condition?: object) {
   const binaries = [
     { name: 'sh', source: 'system' },
     { name: 'node', source: 'managed_runtime', runtime: 'node' },
@@ -97,14 +102,6 @@ const invoke = (page: Page, action: string, payload: object): Promise<Untyped> =
   );
 const eventsOf = (page: Page, name: string) =>
   page.evaluate(`seen.filter(({ event }) => event === 'host.process.${name}').map((e) => e.data)`);
-
-async function startDaemon(page: Page, request: object, answer = 'Allow') {
-  const [reply] = await Promise.all([
-    invoke(page, 'daemon.spawn', request),
-    answerMessageBox(desktop, answer),
-  ]);
-  return reply;
-}
 
 /** A killed orphan stays a zombie until the system reaps it. */
 function isRunning(pid: number): boolean {
@@ -188,7 +185,23 @@ test('a page runs declared programs, watches their output and writes to them', a
   await expect.poll(replay).toContainEqual(expect.objectContaining({ exitCode: 128, end: true }));
 });
 
-test('a daemon needs consent, reports when its port is open, and obeys only its own app', async () => {
+test('the user is asked once before an app runs programs', async () => {
+  const echo = { command: 'sh', args: ['-c', 'echo up'] };
+  const cases = { "Don't Allow": { __error: 'PERMISSION_DENIED' }, Allow: { ok: true } };
+  for (const [answer, outcome] of Object.entries(cases)) {
+    const page = await openNew(`app.local.new-${answer.length}`);
+    const [first] = await Promise.all([
+      invoke(page, 'spawn', echo),
+      answerMessageBox(desktop, answer),
+    ]);
+    expect(first).toMatchObject(outcome);
+    for (const action of ['spawn', 'stream.spawn', 'daemon.spawn']) {
+      expect(await invoke(page, action, echo), action).toMatchObject(outcome);
+    }
+  }
+});
+
+test('a daemon reports when its port is open, and obeys only its own app', async () => {
   const probe = createServer();
   await once(probe.listen(0, '127.0.0.1'), 'listening');
   const { port } = probe.address() as AddressInfo;
@@ -197,14 +210,9 @@ test('a daemon needs consent, reports when its port is open, and obeys only its 
     command: 'node',
     args: ['-e', `net.createServer().listen(${port}, '127.0.0.1')`],
   };
-  const refused = await open('app.local.refused');
-  expect(await startDaemon(refused, request, "Don't Allow")).toMatchObject({
-    __error: 'PERMISSION_DENIED',
-  });
-
   const appId = 'app.local.server';
   const page = await open(appId, { port_check: port });
-  const { daemonId, pid } = await startDaemon(page, request);
+  const { daemonId, pid } = await invoke(page, 'daemon.spawn', request);
   await expect
     .poll(() => eventsOf(page, 'daemon.ready'))
     .toEqual([{ daemonId, ok: true, outcome: 'port_check' }]);
@@ -234,7 +242,7 @@ test.each<[string, (appId: string) => Promise<unknown>]>([
   const page = await open(appId);
   const actions = ['daemon.spawn', 'stream.spawn', 'spawn'];
   const fileOf = (action: string) => join(site.folder, `${name}-${action}`);
-  await startDaemon(page, stubborn(fileOf('daemon.spawn')));
+  await invoke(page, 'daemon.spawn', stubborn(fileOf('daemon.spawn')));
   await invoke(page, 'stream.spawn', stubborn(fileOf('stream.spawn')));
   invoke(page, 'spawn', stubborn(fileOf('spawn'))).catch(() => {});
   await expect.poll(() => eventsOf(page, 'daemon.ready')).toMatchObject([{ ok: true }]);

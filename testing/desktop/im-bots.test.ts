@@ -1,7 +1,7 @@
 // The bots as a user meets them, in the real desktop with fake services and a scripted model.
 import { existsSync } from 'node:fs';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openApp, writeApp } from '../app-views.ts';
+import { allowRights, openApp, writeApp } from '../app-views.ts';
 import { checkScreen } from '../check-screen.ts';
 import { CLOCK_JUMP } from '../clock-jump.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
@@ -190,6 +190,7 @@ test('an app needs the user to bind or instruct the bot, and a chat’s click to
   const capabilities = ['auth', 'im', 'team_context'].map((name) => `connector.feishu.${name}`);
   capabilities.push('kivoagent_invoke');
   writeApp(desktop, APP_ID, { 'index.html': '<h1>Team</h1>' }, { capabilities });
+  await allowRights(desktop, APP_ID, 'kivoagent_invoke');
   const app = await openApp(desktop, APP_ID);
   const callWithAnswer = async (call: string, answer: 'allow' | 'deny') => {
     await desktop.answer('message-box', { button: answer === 'allow' ? 0 : 1 });

@@ -7,7 +7,7 @@ import { DatabaseSync } from 'node:sqlite';
 import type { Frame } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { WebSocketServer } from 'ws';
-import { findAppPage, readAppManifest, writeApp } from '../app-views.ts';
+import { allowRights, findAppPage, readAppManifest, writeApp } from '../app-views.ts';
 import { checkScreen } from '../check-screen.ts';
 import { type OpenDesktop, openDesktop, waitFor } from '../desktop-driver.ts';
 import { answerPrompts } from '../device-app.ts';
@@ -281,6 +281,7 @@ test('a framed app acts only as itself, and reaches neither the shell nor anothe
     { 'handlers.json': JSON.stringify({ format_version: 2, wake }) },
     { ...readAppManifest(desktop, 'app.local.nosy'), external_roots: [docs] },
   );
+  await allowRights(desktop, 'app.local.nosy', 'host.fs.external');
   await Promise.all([nosy.waitForNavigation(), nosy.evaluate('void kivostrell.reloadApp()')]);
   await expect.poll(() => nosy.evaluate(`kivostrell.storage.getCached('a')`)).toBe(1);
   expect(await attempt(listDocs)).not.toBe('PERMISSION_DENIED');

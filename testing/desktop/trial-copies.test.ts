@@ -9,7 +9,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { callBridge } from '../../contracts/cli-bridge/client.ts';
 import { HELD_BACK } from '../../contracts/review/trial-errors.ts';
 import { DebugSandboxGates } from '../../sdk-iframe/self-test/debug-sandbox-gates.ts';
-import { loadApp, openApp, writeApp } from '../app-views.ts';
+import { allowRights, loadApp, openApp, writeApp } from '../app-views.ts';
 import { type OpenDesktop, openDesktop, waitFor } from '../desktop-driver.ts';
 
 const appId = 'app.local.diary';
@@ -271,6 +271,7 @@ test('a copy keeps to itself what would reach the user, other programs and serve
     const fail = () => setTimeout(() => missing(), 0);`;
   const html = `<!doctype html><h1>Caller</h1><script>${script}</script>`;
   writeApp(desktop, caller, { 'index.html': html }, { capabilities, external_roots });
+  await allowRights(desktop, caller, 'host.fs.external');
   const page = await openApp(desktop, caller);
   await page.evaluate('useAll("mine")');
   const shown = (await desktop.asked()).length;
