@@ -1,5 +1,6 @@
 // What the main process's app probe takes and returns. Requests come from a model, so they are parsed.
 import { z } from 'zod';
+import type { JourneyResult } from '../journeys/result.ts';
 
 export const MAX_FEATURES_PER_BATCH = 20;
 export const MAX_SELECTORS = 20;
@@ -81,4 +82,5 @@ export type ProbeResult =
   | { action: 'query'; results: ProbeQueryResult[] }
   | { action: 'script'; value: string }
   | ({ action: 'storage' } & ProbeStorage)
-  | { action: 'screenshot'; base64Png: string };
+  | { action: 'screenshot'; base64Png: string }
+  | { action: 'journeys'; results: JourneyResult[] };

@@ -1,6 +1,8 @@
 // Looks into an app's page for the agent. An app that isn't open gets a headless view. Steps run in a
 // trial copy, which the run's later probes see too; only a persistent batch changes the app itself.
 
+import { JOURNEYS_FILE, parseJourneys } from '../../contracts/journeys/journeys.ts';
+import type { JourneyResult } from '../../contracts/journeys/result.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import type { ProbeRequest, ProbeResult } from '../../contracts/probe/provider.ts';
 import { ownValue } from '../../contracts/records.ts';
@@ -21,7 +23,7 @@ import { runScreenshot } from './screenshot.ts';
 export { closeProbedCopies };
 
 const actions: Record<
-  ProbeResult['action'],
+  Exclude<ProbeResult['action'], 'journeys'>,
   (entry: AppViewEntry, request: ProbeRequest) => Promise<object>
 > = {
   'interaction-batch': async (entry, request) => ({
@@ -44,6 +46,7 @@ export async function probeApp(
   runOfAgent?: object,
 ): Promise<ProbeResult> {
   const { action } = request;
+  if (action === 'journeys') return { action, results: await goJourneys(appId, request.journeys) };
   const act = ownValue<(typeof actions)['query']>(actions, action);
   if (!act) throw new Error(`probe_app: unknown action "${action}"`);
 
@@ -63,6 +66,14 @@ export async function probeApp(
       if (!runOfAgent) closeProbedCopies(run);
     }
   });
+}
+
+/** Those given in place of the app's own. */
+async function goJourneys(appId: string, given: unknown): Promise<JourneyResult[]> {
+  const { readJourneys, tryJourneys } = await import('../journeys/try-journeys.ts');
+  const journeys = given ? parseJourneys(JSON.stringify(given)) : await readJourneys(appId);
+  if (!journeys) throw new Error(`probe_app: ${appId} has no ${JOURNEYS_FILE}`);
+  return tryJourneys(appId, journeys);
 }
 
 /** The id of the page to probe: the app's own, or that of a copy. */

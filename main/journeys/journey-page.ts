@@ -11,7 +11,6 @@ import { isTestRefusal } from '../../contracts/review/trial-errors.ts';
 import { type WatchedCall, watchCalls } from '../app-bridge/call-watch.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
 import type { TrialCopyData } from '../app-home/trial-copies.ts';
-import { interruptIfHung } from '../app-probe/evaluate.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import type { RuntimePage } from '../app-views/runtime-page.ts';
 import { whenLoaded } from '../app-views/when-loaded.ts';
@@ -222,7 +221,9 @@ export class JourneyPage {
     return withTimeout(running, ANSWER_TIMEOUT_MS, NO_ANSWER).catch(async (error) => {
       if (messageOf(error) !== NO_ANSWER) throw error;
       this.wasBusy = true;
-      await interruptIfHung(this.#runtime);
+      // An endless loop would also keep the next journey from its start.
+      const ending = page.debugger.send('Runtime.terminateExecution');
+      await withTimeout(ending, 1_000, NO_ANSWER).catch(() => {});
       throw new Miss('the page to respond');
     });
   }

@@ -117,6 +117,16 @@ export const commands: Readonly<Record<string, Command>> = {
     example: 'app.local.timer count-buttons.js',
     load: async () => (await debug()).probe,
   },
+  journeys: {
+    summary: "Go through an app as its journeys say, in a copy without the user's data",
+    positionals: ['[APP_ID]'],
+    options: {
+      '--file FILE': "the journeys (default: the app's own journeys.json)",
+      '--format': 'print how journeys are written',
+    },
+    example: 'app.local.timer --file journeys.json',
+    load: async () => (await import('./commands/journeys.ts')).journeys,
+  },
   'authoring run': {
     summary: 'Have the coding agent write or change the app in a folder',
     options: {
