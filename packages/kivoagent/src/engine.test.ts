@@ -487,6 +487,33 @@ test('the text of an app cannot end the note that quotes it, and go on as the us
   expect(sent.split(end)).toHaveLength(2);
 });
 
+test('a deleted conversation takes along what the agent remembers from it, and an entry can be forgotten', async () => {
+  const save = (text: string) => ({ tools: [{ name: 'memory_save', input: { text } }] });
+  const { engine, say, server, home } = await open(({ body }) => {
+    const said = JSON.stringify(body.messages.at(-1));
+    const [, id] = /Ada is allergic.*?id ([\w-]+)/.exec(said) ?? [];
+    if (id) return { tools: [{ name: 'memory_forget', input: { ids: [id] } }] };
+    if (said.includes('tool_result')) return { text: 'Done' };
+    if (said.includes('Forget')) {
+      return { tools: [{ name: 'memory_search', input: { query: 'Ada' } }] };
+    }
+    if (said.includes('About Ada')) return save('Ada is allergic to nuts');
+    return said.includes('My ticket') ? save('The ticket number is 4711') : { text: 'Hm' };
+  });
+  await say('My ticket', { sessionId: 'one' });
+  await say('About Ada', { sessionId: 'two' });
+  await say('Forget what you know about Ada', { sessionId: 'three' });
+  expect(await engine.searchMemory('nuts allergic')).toEqual([]);
+
+  await engine.deleteSession('app.local.try', 'one');
+  await say('Which ticket?', { sessionId: 'four' });
+  expect(JSON.stringify(server.requests.at(-1)?.body)).not.toContain('4711');
+  const database = readFileSync(join(home, 'memory/memory-agent.db'), 'latin1');
+  for (const text of ['number is 4711', 'My ticket', 'allergic']) {
+    expect(database).not.toContain(text);
+  }
+});
+
 test('a large photo is scaled down, and one that is refused leaves the conversation usable', async () => {
   const photo = createCanvas(3000, 1500).toBuffer('image/png');
   const source = { type: 'base64' as const, mediaType: 'image/png' as const };

@@ -510,6 +510,7 @@ export interface EngineOptions extends ModelRoute {
     op?: string;
     sessionId?: string;
     runContext?: unknown;
+    signal?: AbortSignal;
   }) => BrowserProvider | undefined;
   appDataProvider?: AppDataProvider;
   /** Validates an app's files beyond their syntax, and returns the error messages. */

@@ -7,6 +7,16 @@ export const isWrapper = (program: string) => wrappers.test(program);
 /** Options, assignments, numbers and durations between a wrapper and its command. */
 export const isWrapperArgument = (word: string) => /^-|=|^\d+(\.\d+)?[smhd]?$/.test(word);
 
+/** The command that wrappers run, as far as their options can be told from it. */
+export function withoutWrappers(words: string[]): string[] {
+  let at = 0;
+  while (isWrapper(commandBasename(words[at] ?? '').toLowerCase())) {
+    at += 1;
+    while (at < words.length && isWrapperArgument(words[at] ?? '')) at += 1;
+  }
+  return words.slice(at);
+}
+
 /** The program's name without its folder and Windows extension; the case is kept. */
 export const commandBasename = (word: string) =>
   (word.split(/[\\/]/).at(-1) ?? '').replace(/\.(exe|cmd|bat|com)$/i, '');

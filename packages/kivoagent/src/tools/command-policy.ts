@@ -7,6 +7,7 @@ import {
   isWrapperArgument,
   unsafeArguments,
   withoutGitOptions,
+  withoutWrappers,
 } from './command-kinds.ts';
 import { findOutsideWrites, type OutsideWrite, type WorkPlace } from './outside-files.ts';
 import { parsePlainLine, type SimpleCommand, scanCommands } from './shell-parser.ts';
@@ -289,6 +290,13 @@ function isLossy([command, ...args]: string[]): boolean {
       return false;
   }
 }
+
+/** Whether a line prints nothing but what is on this computer. */
+export const printsFiles = (line: string): boolean =>
+  scanCommands(line).every(({ words }) => {
+    const [program = '', ...args] = withoutWrappers(words);
+    return isReader(program, args);
+  });
 
 /** Whether a line consists of plain commands that change no file. */
 export const onlyReads = (line: string): boolean =>

@@ -7,7 +7,7 @@ import {
   judgeCommandLine,
   judgeProgram,
   leavesAppFolder,
-  onlyReads,
+  printsFiles,
   type Verdict,
 } from './command-policy.ts';
 import { locate } from './places.ts';
@@ -66,7 +66,7 @@ export const terminalTools = [
       const refusal = await settle(verdict, command, cwd, call);
       if (refusal) return failed(refusal);
       // Any other program may have fetched what it prints.
-      call.heldText.add(onlyReads(command) ? 'files' : 'outside');
+      call.heldText.add(printsFiles(command) ? 'files' : 'outside');
 
       if (background) {
         const { sessionId, pid } = await terminal.spawn(command, { workdir });

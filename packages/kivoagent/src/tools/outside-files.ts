@@ -5,7 +5,7 @@ import { accessSync, constants, type Stats, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
-import { commandBasename, isReader, isWrapper, isWrapperArgument } from './command-kinds.ts';
+import { commandBasename, isReader, withoutWrappers } from './command-kinds.ts';
 import { type SimpleCommand, unknownText } from './shell-parser.ts';
 
 export interface WorkPlace {
@@ -52,15 +52,6 @@ const changesFolder = /^(cd|chdir|pushd|set-location|sl)$/;
 const isHarmless =
   /^(mkdir|for|foreach|case|select|export|local|declare|read|done|fi|esac|in|exit)$/;
 const isUnknown = (word: string) => /\$\{?\w/.test(word) || word.includes(unknownText);
-
-function withoutWrappers(words: string[]): string[] {
-  let at = 0;
-  while (isWrapper(commandBasename(words[at] ?? '').toLowerCase())) {
-    at += 1;
-    while (at < words.length && isWrapperArgument(words[at] ?? '')) at += 1;
-  }
-  return words.slice(at);
-}
 
 /** What `cp` and `mv` replace or take away. Undefined for other programs and unusual options. */
 function copyTargets(program: string, args: string[], folder: string): string[] | undefined {
