@@ -33,8 +33,6 @@ export interface AppInstalledNotice {
   installMode?: AppMode;
   /** The copy that is now shown. */
   activeMode?: AppMode;
-  /** The app's view has already loaded the new version. */
-  isLoaded?: boolean;
 }
 
 export interface AppFilePushes {

@@ -88,6 +88,28 @@ async function hashFiles(folder: string, skips?: SkipPath): Promise<string | und
   }
 }
 
+/**
+ * Names, sizes and times of the files that `hashAuthoredFiles` counts: much faster, and different after
+ * each write. Moving the folder leaves it as it is. Empty for a missing folder.
+ */
+export async function stampAuthoredFiles(folder: string): Promise<string> {
+  try {
+    const items = await scan(folder, MAX_BRANCH_HASH_FILES, isWrittenHere);
+    const files = items.filter((item) => item.kind === 'file');
+    const stamps: string[] = [];
+    for await (const stamp of readInOrder(files, async ({ path }) => {
+      const { size, mtimeMs } = await stat(join(folder, path));
+      return `${path} ${size} ${mtimeMs}`;
+    })) {
+      stamps.push(stamp);
+    }
+    return stamps.join('\n');
+  } catch (error) {
+    if (isMissing(error)) return '';
+    throw error;
+  }
+}
+
 /** The newest modification time among the files that the hash counts. */
 export async function newestComparableFileMtimeMs(folder: string): Promise<number | undefined> {
   try {

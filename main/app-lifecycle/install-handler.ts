@@ -23,8 +23,6 @@ export interface CliInstallOpts {
   /** The authoring run that produced the package. */
   runId?: string;
   installMode?: AppMode;
-  /** The app's view has already loaded the new version. */
-  isLoaded?: boolean;
 }
 
 /**
@@ -45,7 +43,7 @@ const pendingAutoMerges = new Set<string>();
 export function handleCliInstall(
   appId: string,
   op: 'create' | 'update',
-  { focus, runId: givenRunId, installMode, isLoaded }: CliInstallOpts = {},
+  { focus, runId: givenRunId, installMode }: CliInstallOpts = {},
 ): void {
   const runId = isSafeId(givenRunId) ? givenRunId : readStagingRunId(appId);
   const staysOnMain = op === 'update' && keepsMainShown(appId, { installMode, runId: givenRunId });
@@ -54,10 +52,7 @@ export function handleCliInstall(
     : chooseActiveModeAfterInstall(op, { installMode, runId });
   setActiveAppMode(appId, activeMode);
   const action = focus === false ? 'none' : 'focus';
-  const notice: AppInstalledNotice = {
-    ...{ appId, op, action, runId, installMode, activeMode },
-    ...(isLoaded && { isLoaded }),
-  };
+  const notice: AppInstalledNotice = { appId, op, action, runId, installMode, activeMode };
 
   // An authoring run promotes its app itself once its gates have passed; nothing else would.
   if (op === 'create' && activeMode === 'branch' && !isCreateRun(runId)) void autoMerge(notice);

@@ -5,8 +5,8 @@ import { definePorts } from '../core/ports.ts';
 interface ReloadableAppViews {
   /** Makes the app's next load read its page from disk. */
   invalidateAppLoadCache(appId: string): void;
-  /** Reloads the app's entry page; false when the app has no view. */
-  reloadAppToEntry(appId: string, options?: { forceDiskHtml?: boolean }): Promise<boolean>;
+  /** Reloads the app's entry page, with what the user has typed; false when the app has no view. */
+  reloadWithState(appId: string): Promise<boolean>;
   /** The managed view that a page belongs to. */
   findByWebContentsId(pageId: number): object | undefined;
 }

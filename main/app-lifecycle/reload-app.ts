@@ -7,7 +7,7 @@ export async function refreshInstalledAppWebContentsFromDisk(appId: string): Pro
   let count = 0;
   try {
     manager?.invalidateAppLoadCache(appId);
-    if (await manager?.reloadAppToEntry(appId, { forceDiskHtml: true })) count++;
+    if (await manager?.reloadWithState(appId)) count++;
   } catch (error) {
     const reason = (error as Error).message;
     console.warn(`[app-branch] managed reload failed for ${appId}: ${reason}`);

@@ -12,7 +12,6 @@ import { isText } from '../../contracts/records.ts';
 import { clearExternalRootCache } from '../app-bridge/entry.ts';
 import { getAppContainerDir, setActiveAppMode } from '../app-home/app-paths.ts';
 import { clearIncomingPreview } from '../app-home/incoming-previews.ts';
-import { getAppViewManager } from '../app-views/current-manager.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { installService } from '../install/install-service.ts';
 import { findInstalledApp } from '../install/same-id.ts';
@@ -144,7 +143,6 @@ async function finishUpdate(
   await attempt('clearExternalRootCache', () =>
     Promise.all([app_id, previousId].map(clearExternalRootCache)),
   );
-  getAppViewManager()?.loader.noteNewRelease(app_id);
   // A branch with unmerged edits keeps the old version, so show the copy that has the new one.
   clearIncomingPreview(app_id);
   setActiveAppMode(app_id, installMode);

@@ -134,12 +134,12 @@ export class KivoAppViewManager {
 
   /** Loads the entry page as it is on disk now. False when the app has no view. */
   reloadAppToEntry(appId: string): Promise<boolean> {
-    return this.loader.reload(appId);
+    return this.loader.reload(appId, 'afresh');
   }
 
-  /** The same, and what the user has typed comes back. */
+  /** The same, and what the user has typed comes back: for whatever the program does by itself. */
   reloadWithState(appId: string): Promise<boolean> {
-    return this.loader.reload(appId, { keepsState: true });
+    return this.loader.reload(appId, 'with-state');
   }
 
   invalidateAppLoadCache(appId: string): void {
@@ -150,7 +150,6 @@ export class KivoAppViewManager {
   destroyView(appId: string, location: AppSurfaceLocation = { kind: 'destroyed' }): void {
     this.loader.cancel(appId);
     this.recovery.cancel(appId);
-    this.hibernation.takeState(appId);
     this.discardView(appId, location);
     if (location.kind === 'hibernated') return;
     for (const end of appViewPorts.afterClose) {

@@ -15,6 +15,8 @@ export interface AppViewEntry {
   readonly companions: ViewCompanion[];
   /** The known capabilities that the manifest of the last load declares. */
   capabilities: readonly KivoCapability[];
+  /** What the page was loaded from; undefined until it has loaded, and once it has failed. */
+  source?: string | undefined;
   /** Resolves when the page that loaded last was sent its context and stored values. */
   contextDelivered?: Promise<void>;
 }

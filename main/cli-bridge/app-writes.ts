@@ -68,13 +68,12 @@ export async function updateApp(request: BridgeRequest): Promise<UpdateResponse>
   );
   auditGrants(appId, installMode);
   const rev = await advanceCliRev(appId);
-  let isLoaded = false;
   if (!keepsMainShown(appId, { installMode, runId: optionalText(request.input.runId) })) {
     // The shell reloads only the app that it shows, but the caller's next probe needs the new page.
     setActiveAppMode(appId, installMode);
-    isLoaded = (await refreshInstalledAppWebContentsFromDisk(appId).catch(() => 0)) > 0;
+    await refreshInstalledAppWebContentsFromDisk(appId).catch(() => {});
   }
-  announce(request, appId, 'update', installMode, isLoaded);
+  announce(request, appId, 'update', installMode);
   const updated = { ok: true, appId, rev, installMode, branchReforked: isMain } as const;
   return isMain ? { ...updated, activeMode: 'main' } : updated;
 }
@@ -181,8 +180,7 @@ function announce(
   appId: string,
   op: 'create' | 'update',
   installMode: AppMode,
-  isLoaded = false,
 ): void {
   const runId = optionalText(input.runId);
-  handleCliInstall(appId, op, { focus: input.focus !== false, runId, installMode, isLoaded });
+  handleCliInstall(appId, op, { focus: input.focus !== false, runId, installMode });
 }

@@ -29,7 +29,7 @@ export const check = (appId: string, request?: CheckOptions) =>
     const [issue] = validateSettleOptions(options.options?.settle);
     if (issue) throw invalid(`settle: ${issue.field} ${issue.reason}`);
     if (options.baseline !== 'clean') return runCheck(entry, options);
-    await getAppViewManager()?.reloadAppToEntry(appId);
+    await getAppViewManager()?.reloadWithState(appId);
     return runCheck(findView(appId), options);
   });
 

@@ -15,7 +15,6 @@ import { withContainerLock } from '../app-home/container-lock.ts';
 import { clearIncomingPreview } from '../app-home/incoming-previews.ts';
 import { completeLineage } from '../app-index/lineage.ts';
 import { refreshInstalledAppWebContentsFromDisk } from '../app-lifecycle/reload-app.ts';
-import { getAppViewManager } from '../app-views/current-manager.ts';
 import { InstallFailure } from '../install/failure.ts';
 import { installService } from '../install/install-service.ts';
 import { tellAboutKeptWork } from '../install/prompts.ts';
@@ -118,7 +117,6 @@ async function finishInstall(
   await attempt('update subscription', () => updateSubscription({ ...request, app_id }, baseUrl));
   trackEvent('app_install', { source: 'marketplace', app_id, family_id, variant_id, version });
   trackEvent('marketplace_install', { family_id, variant_id, version });
-  getAppViewManager()?.loader.noteNewRelease(app_id);
   clearIncomingPreview(app_id);
   setActiveAppMode(app_id, 'main');
   // The app is hidden behind the marketplace, and the shell reloads only what it shows.

@@ -50,6 +50,8 @@ export function watchForEmptyPage(manager: KivoAppViewManager, entry: AppViewEnt
     if (!isEmpty) return;
 
     isReported = true;
+    // The next load must not merely show this page again.
+    entry.source = undefined;
     log('crash_overlay');
     appendSandboxRuntimeTrace(appId, 'runtime_diagnostic', 'crash_overlay', 'error', {
       reason: REASON,

@@ -8,6 +8,7 @@ import type {
 } from '../../../contracts/ipc/app-view.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { appendSandboxRuntimeTrace } from '../../logs/sandbox-trace.ts';
+import { readKeptState } from '../loading/kept-state.ts';
 import type { KivoAppViewManager } from '../manager.ts';
 import { PROBE_TIMEOUT_MS, withTimeout } from '../timeouts.ts';
 import type { AppViewEntry } from '../view-entry.ts';
@@ -74,7 +75,10 @@ export async function probeLaunch(
   return result;
 }
 
-async function reloadUntilDomReady({ page, wcSafe }: AppViewEntry, timeoutMs: number) {
+async function reloadUntilDomReady(entry: AppViewEntry, timeoutMs: number) {
+  const { page, wcSafe } = entry;
+  const kept = await readKeptState(entry);
+  if (kept) page.restoreState(kept.page);
   const { promise, resolve, reject } = Promise.withResolvers<undefined>();
   const stopListening = wcSafe.on('dom-ready', resolve);
   page.reload().catch(reject);

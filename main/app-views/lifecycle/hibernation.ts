@@ -1,9 +1,9 @@
 // Frees the processes of hidden apps. A hibernated app has no view. Its next load starts it afresh,
 // with what the user had typed.
-import type { PageState } from '@kivostrell/desktop-runtime/interface';
 import { messageOf } from '../../../contracts/message-of.ts';
 import type { ViewCompanion } from '../companion.ts';
 import { logDiagnostic } from '../journal.ts';
+import { readKeptState } from '../loading/kept-state.ts';
 import type { KivoAppViewManager } from '../manager.ts';
 import { selectWcvHibernationCandidates } from './hibernation-rules.ts';
 import { type PressureSignal, WcvPressureMonitor } from './pressure-monitor.ts';
@@ -22,7 +22,6 @@ const idleLimitsMs = {
 export class Hibernation {
   readonly #manager: KivoAppViewManager;
   readonly #pressure = new WcvPressureMonitor((signals) => this.#handlePressure(signals));
-  readonly #keptStates = new Map<string, PageState>();
   #budgetTimer: NodeJS.Timeout | undefined;
 
   constructor(manager: KivoAppViewManager) {
@@ -53,7 +52,7 @@ export class Hibernation {
   ): Promise<string[]> {
     const manager = this.#manager;
     const entries = this.#selectApps(scarce).flatMap((appId) => manager.getViewEntry(appId) ?? []);
-    const states = await Promise.all(entries.map(({ page }) => page.readState()));
+    const states = await Promise.all(entries.map(readKeptState));
     // The user may have returned to an app meanwhile.
     const stillIdle = this.#selectApps(scarce);
     const hibernated = entries.filter(
@@ -63,17 +62,10 @@ export class Hibernation {
       const { appId } = entry;
       const state = states[entries.indexOf(entry)];
       manager.destroyView(appId, { kind: 'hibernated', hibernatedAt: Date.now() });
-      if (state) this.#keptStates.set(appId, state);
+      if (state) manager.loader.keepState(appId, state);
       logDiagnostic('wcv_hibernated', { appId, source });
     }
     return hibernated.map(({ appId }) => appId);
-  }
-
-  /** What the page of a hibernated app had; the caller restores it. */
-  takeState(appId: string): PageState | undefined {
-    const state = this.#keptStates.get(appId);
-    this.#keptStates.delete(appId);
-    return state;
   }
 
   #selectApps(scarce: keyof typeof idleLimitsMs): string[] {

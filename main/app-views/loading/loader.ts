@@ -3,11 +3,12 @@
 import { existsSync } from 'node:fs';
 import { access } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Bridge, PageState, Session } from '@kivostrell/desktop-runtime/interface';
+import type { Bridge, Session } from '@kivostrell/desktop-runtime/interface';
 import type { AppViewBounds, AppViewLoadOptions } from '../../../contracts/ipc/app-view.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { isTrialCopyId } from '../../../contracts/package/trial-copy-id.ts';
 import { validateSharedLibs } from '../../../contracts/shared-libs/validate-shared-libs.ts';
+import { stampAuthoredFiles } from '../../app-branch/hash.ts';
 import { appAddress } from '../../app-content/address.ts';
 import { serveAppContent } from '../../app-content/app-content.ts';
 import {
@@ -16,7 +17,11 @@ import {
   listComponents,
 } from '../../app-content/component-overlays.ts';
 import { findOtherEntryPage } from '../../app-content/entry-page.ts';
-import { forgetLoadedPage, rememberLoadedPage } from '../../app-content/loaded-pages.ts';
+import {
+  findLoadedPage,
+  forgetLoadedPage,
+  rememberLoadedPage,
+} from '../../app-content/loaded-pages.ts';
 import {
   type AppManifest,
   readServedManifest,
@@ -37,13 +42,13 @@ import { notifyCompanions } from '../companion.ts';
 import { paintHeartbeatBridge } from '../health/paint-heartbeat.ts';
 import type { KivoAppViewManager } from '../manager.ts';
 import { errorReporterBridge } from '../page/error-reporter.ts';
-import { hasLoadedSince } from '../page/readiness.ts';
 import { buildTrialGuards } from '../page/trial-guards.ts';
 import { appViewPorts } from '../ports.ts';
 import { PAGE_TIMEOUT_MS, PROBE_TIMEOUT_MS, withTimeout } from '../timeouts.ts';
 import type { AppViewEntry } from '../view-entry.ts';
 import { buildAppLoadErrorPage } from './error-page.ts';
 import { installComponents } from './install-components.ts';
+import { fitState, type KeptState, readKeptState } from './kept-state.ts';
 
 export interface LoadRequest extends AppContext, AppViewLoadOptions {
   appId: string;
@@ -53,8 +58,8 @@ export interface LoadRequest extends AppContext, AppViewLoadOptions {
    */
   html?: string;
   bounds?: AppViewBounds;
-  /** What the user had typed before. */
-  state?: PageState | undefined;
+  /** Loads a page that is up to date as well. Afresh, it loses what the user has typed. */
+  reload?: 'with-state' | 'afresh';
 }
 
 interface ViewPlan {
@@ -62,7 +67,11 @@ interface ViewPlan {
   dataId: string;
   session: Session;
   bridges: Bridge[];
+  /** What the page is to be loaded from. */
+  source: string;
   reusable: AppViewEntry | undefined;
+  /** The reusable view shows that source already. */
+  isUpToDate: boolean;
 }
 
 interface LoadQueue {
@@ -76,14 +85,12 @@ const PING_TIMEOUT_MS = 1_500;
 const MAX_TRACED_MESSAGE_LENGTH = 500;
 /** The GPU process may be lost again right after its restart, above all on a busy machine. */
 const MAX_ATTEMPTS = 3;
-/** After an update, both the main process and the shell may load the new page. */
-const RELEASE_LOADS_MS = 60_000;
 
 export class AppLoader {
   readonly #manager: KivoAppViewManager;
   readonly #queues = new Map<string, LoadQueue>();
-  /** When the apps got a new release, by `performance.now()`. */
-  readonly #releasedAt = new Map<string, number>();
+  /** Until the app's next page has loaded, however many attempts that takes. */
+  readonly #keptStates = new Map<string, KeptState>();
 
   constructor(manager: KivoAppViewManager) {
     this.#manager = manager;
@@ -98,43 +105,27 @@ export class AppLoader {
     while (this.isLoading(appId)) await this.#queues.get(appId)?.idle;
   }
 
-  /** The loads that follow keep the text that the user has typed into the old release. */
-  noteNewRelease(appId: string): void {
-    this.#releasedAt.set(appId, performance.now());
+  /** The app's next page gets what the user has typed into the last one. */
+  keepState(appId: string, state: KeptState): void {
+    this.#keptStates.set(appId, state);
   }
 
-  /** Fails the app's running and waiting loads. */
+  /** Fails the app's running and waiting loads, and forgets what the user has typed. */
   cancel(appId: string): void {
+    this.#keptStates.delete(appId);
     const queue = this.#queues.get(appId);
     if (!queue) return;
     queue.abort.abort(new Error('LOAD_CANCELLED: the view was closed'));
     queue.abort = new AbortController();
   }
 
+  /** A page that has loaded since the app's last change is only shown. */
   async load(request: LoadRequest): Promise<void> {
     const { appId, bounds, locale, theme } = request;
     // Recorded before the wait: a resize or theme change in the meantime is newer and must win.
     if (bounds) this.#manager.surfaces.setBounds(appId, bounds);
     this.#manager.contexts.update(appId, { locale, theme });
-    await this.#enqueue(appId, async (signal) => {
-      if (!this.#revealWorkingPage(request)) await this.#run(request, signal);
-    });
-  }
-
-  /** The user opens an app whose page works in the background: a load would end that work. */
-  #revealWorkingPage({ appId, appRevision, revealDuringLoad }: LoadRequest): boolean {
-    const manager = this.#manager;
-    const { surfaces } = manager;
-    const entry = manager.getViewEntry(appId);
-    // Only a page that the shell has loaded has a revision.
-    const isOpened = surfaces.getSurfaceState(appId)?.appRevision;
-    if (!revealDuringLoad || isOpened || !entry || !manager.hasWorkRunning(appId)) return false;
-    // The revision is the time of the app's last change.
-    const isCurrent = hasLoadedSince(entry, Date.parse(String(appRevision)));
-    if (!isCurrent || entry.dataId !== resolveDataId(appId)) return false;
-    surfaces.setRevision(appId, String(appRevision));
-    surfaces.selectMainSurface(appId, undefined, { expectedAppId: appId });
-    return true;
+    await this.#enqueue(appId, (signal) => this.#run(request, signal));
   }
 
   ensureLoaded(appId: string): Promise<AppViewEntry> {
@@ -149,17 +140,14 @@ export class AppLoader {
     });
   }
 
-  /** With `keepsState`, what the user has typed comes back. */
-  reload(appId: string, { keepsState = false } = {}): Promise<boolean> {
+  reload(appId: string, reload: LoadRequest['reload']): Promise<boolean> {
     return this.#enqueue(appId, async (signal) => {
       forgetLoadedPage(appId);
       const { surfaces } = this.#manager;
-      const open = this.#manager.getViewEntry(appId);
-      if (!open) return false;
-      const state = keepsState ? await open.page.readState() : undefined;
+      if (!this.#manager.getViewEntry(appId)) return false;
       const manifest = readServedManifest(resolveServedFolder(appId));
       const appRevision = surfaces.getSurfaceState(appId)?.appRevision;
-      const { error } = await this.#run({ appId, manifest, appRevision, state }, signal);
+      const { error } = await this.#run({ appId, manifest, appRevision, reload }, signal);
       if (error) throw error;
       surfaces.nudge(appId);
       return true;
@@ -202,15 +190,18 @@ export class AppLoader {
     const { appId, appRevision, revealDuringLoad } = request;
     const { surfaces } = this.#manager;
     const manifest = await untilCancelled(this.#prepare(request), signal);
-    // First, since it dismisses a dialog that would keep the page from answering.
-    const textOfOldRelease = await this.#readTextOfOldRelease(appId);
-    const plan = await this.#planView(appId);
+    const plan = await this.#planView(request);
     // No wait between a new view and its first load: it would start on a blank page, in a process
     // that is then thrown away.
     const entry = this.#obtainView(plan, signal);
     entry.capabilities = normalizeCapabilities(manifest?.capabilities);
     if (revealDuringLoad) surfaces.selectMainSurface(appId, undefined, { expectedAppId: appId });
+    if (plan.isUpToDate) {
+      surfaces.setRevision(appId, appRevision?.toString() ?? null);
+      return { entry };
+    }
 
+    entry.source = undefined;
     if (listComponents(manifest).length > 0) {
       const installation = installComponents(entry, manifest, {
         isNewView: entry !== plan.reusable,
@@ -223,11 +214,8 @@ export class AppLoader {
     }
     notifyCompanions(entry, (companion) => companion.onLoadStarted?.());
     const target = resolveLoadTarget(appId, manifest);
-    const state =
-      this.#manager.hibernation.takeState(appId) ??
-      request.state ??
-      (entry === plan.reusable ? textOfOldRelease : undefined);
-    if (state) entry.page.restoreState(state);
+    const kept = this.#keptStates.get(appId);
+    if (kept && plan.dataId === appId) entry.page.restoreState(fitState(kept, plan.source));
     try {
       const copy = findTrialCopy(appId);
       if (entry !== plan.reusable) copy?.preparePage?.(entry.page);
@@ -250,16 +238,11 @@ export class AppLoader {
     }
     await entry.contextDelivered;
     signal.throwIfAborted();
+    entry.source = plan.source;
+    this.#keptStates.delete(appId);
     surfaces.setRevision(appId, appRevision?.toString() ?? null);
     notifyCompanions(entry, (companion) => companion.onLoadEnded?.());
     return { entry };
-  }
-
-  async #readTextOfOldRelease(appId: string): Promise<PageState | undefined> {
-    const releasedAt = this.#releasedAt.get(appId) ?? Number.NEGATIVE_INFINITY;
-    if (performance.now() - releasedAt > RELEASE_LOADS_MS) return undefined;
-    const state = await this.#manager.getViewEntry(appId)?.page.readState();
-    return state && { ...state, historyState: null, sessionStorage: [], isOfOlderPage: true };
   }
 
   /** Everything that the page needs before its view is touched. Returns the manifest in force. */
@@ -285,14 +268,26 @@ export class AppLoader {
   }
 
   /** The existing view is reusable if it is in the right session and still answers. */
-  async #planView(appId: string): Promise<ViewPlan> {
+  async #planView({ appId, reload }: LoadRequest): Promise<ViewPlan> {
+    // Before the page asks for its first file, so that a change during the load counts as a later one.
+    const stamp = await stampAuthoredFiles(resolveServedFolder(appId));
+    const source = stamp + (findLoadedPage(appId) ?? '');
     const dataId = resolveDataId(appId);
     const session = dataId === appId ? this.sessionOf(appId) : openPreviewSession(dataId);
     const builders = [...appViewPorts.bridges, ...(isTrialCopyId(appId) ? [buildTrialGuards] : [])];
     const bridges = await Promise.all(builders.map((build) => build()));
+    const plan = { appId, dataId, session, bridges, source };
+
     const entry = this.#manager.getViewEntry(appId);
-    const isReusable = entry?.page.session === session && (await isResponding(entry));
-    return { appId, dataId, session, bridges, reusable: isReusable ? entry : undefined };
+    const isInSession = entry?.page.session === session;
+    if (isInSession && !reload && entry.source === source) {
+      return { ...plan, reusable: entry, isUpToDate: true };
+    }
+    const state = entry && reload !== 'afresh' && (await readKeptState(entry));
+    if (state) this.keepState(appId, state);
+    if (reload === 'afresh') this.#keptStates.delete(appId);
+    const isReusable = isInSession && (await isResponding(entry));
+    return { ...plan, reusable: isReusable ? entry : undefined, isUpToDate: false };
   }
 
   /** The session that holds the app's web storage. */
@@ -340,7 +335,7 @@ export class AppLoader {
       message: message.slice(0, MAX_TRACED_MESSAGE_LENGTH),
     });
     try {
-      const entry = this.#obtainView(await this.#planView(appId), signal);
+      const entry = this.#obtainView(await this.#planView({ appId }), signal);
       const { locale } = this.#manager.contexts.get(appId);
       const html = buildAppLoadErrorPage({ appId, target, message, locale });
       await withTimeout(entry.page.loadHtml(html), PAGE_TIMEOUT_MS, 'loadURL');

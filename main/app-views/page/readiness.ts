@@ -4,17 +4,13 @@ import type { AppViewEntry } from '../view-entry.ts';
 
 /** Pages may register their handlers shortly after the load event. */
 export const readyAfterLoadMs = 250;
-const loads = new WeakMap<AppViewEntry, { time: number; readyAt: number }>();
+const readyTimes = new WeakMap<AppViewEntry, number>();
 
 export const noteLoads = (entry: AppViewEntry): ViewCompanion => ({
   // The wait must not depend on the system's clock, which may be set back by hours.
-  onLoadEnded: () =>
-    loads.set(entry, { time: Date.now(), readyAt: performance.now() + readyAfterLoadMs }),
+  onLoadEnded: () => readyTimes.set(entry, performance.now() + readyAfterLoadMs),
 });
-
-export const hasLoadedSince = (entry: AppViewEntry, time: number): boolean =>
-  (loads.get(entry)?.time ?? 0) >= time;
 
 /** Not positive if the page is ready. */
 export const msUntilReady = (entry: AppViewEntry): number =>
-  (loads.get(entry)?.readyAt ?? 0) - performance.now();
+  (readyTimes.get(entry) ?? 0) - performance.now();

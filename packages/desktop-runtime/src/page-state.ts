@@ -4,8 +4,10 @@ interface ElementState {
   selector: string;
   /** Of a field without an id. In another version of the page, its place may be another field's. */
   attributes?: [name: string, value: string | null][];
-  /** The value of a field, whether a box is checked, or the selected values of a list. */
+  /** A field's value, an editor's HTML, whether a box is checked, or a list's selected values. */
   value?: string | boolean | string[];
+  /** Of the field that has the focus; null where a field has no selection. */
+  selection?: [start: number | null, end: number | null];
   scroll?: [left: number, top: number];
 }
 
@@ -34,9 +36,14 @@ export function readPageState(): PageState {
       return [...element.selectedOptions].map(({ value }) => value);
     }
     if (element instanceof HTMLTextAreaElement) return element.value;
+    if (element.matches('[contenteditable]:read-write')) return element.innerHTML;
     if (!(element instanceof HTMLInputElement)) return undefined;
     if (['file', 'hidden', 'button', 'submit', 'reset'].includes(element.type)) return undefined;
     return ['checkbox', 'radio'].includes(element.type) ? element.checked : element.value;
+  };
+  const readSelection = (element: Element): ElementState['selection'] => {
+    const { selectionStart = null, selectionEnd = null } = element as HTMLInputElement;
+    return [selectionStart, selectionEnd];
   };
   const elements = [...document.querySelectorAll('*')].flatMap((element): ElementState[] => {
     const value = readValue(element);
@@ -50,6 +57,7 @@ export function readPageState(): PageState {
         selector: selectorOf(element),
         attributes: names.map((name) => [name, element.getAttribute(name)]),
         value,
+        selection: element === document.activeElement ? readSelection(element) : undefined,
         scroll: isScrolled ? [scrollLeft, scrollTop] : undefined,
       },
     ];
@@ -65,27 +73,41 @@ export function readPageState(): PageState {
 
 /** Runs before the page's own scripts. */
 export function restorePageState(state: PageState): void {
-  if (location.href !== state.url) return;
+  const withoutRoute = (url: string) => url.replace(/[?#].*/, '');
+  if (withoutRoute(location.href) !== withoutRoute(state.url)) return;
+  // Pages read their route as they start.
+  if (location.href !== state.url) history.replaceState(null, '', state.url);
   for (const [key, value] of state.sessionStorage) sessionStorage.setItem(key, value);
   if (state.historyState !== null) history.replaceState(state.historyState, '');
 
+  const editedFields = new Set<EventTarget | null>();
   const restoreValue = (element: Element, value: ElementState['value']) => {
     const field = element as HTMLInputElement;
-    if (state.isOfOlderPage && (typeof value !== 'string' || field.value)) return;
+    const isEditor = element.matches('[contenteditable]');
+    const present = isEditor ? element.textContent : field.value;
+    if (state.isOfOlderPage && (typeof value !== 'string' || present)) return;
     if (typeof value === 'boolean') {
       // Frameworks listen for clicks on boxes. A radio button is cleared by its checked sibling.
       if (field.checked !== value && (value || field.type === 'checkbox')) field.click();
       return;
     }
     const options = element instanceof HTMLSelectElement ? [...element.options] : [];
-    const snapshot = () => JSON.stringify([field.value, options.map(({ selected }) => selected)]);
+    const snapshot = () =>
+      JSON.stringify([field.value ?? field.innerHTML, options.map(({ selected }) => selected)]);
     const before = snapshot();
     // Frameworks replace the property of a single field, to tell the user's changes from their own.
     const { set } = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value') ?? {};
-    if (typeof value === 'string') set?.call(field, value);
+    if (isEditor) element.innerHTML = String(value);
+    else if (typeof value === 'string') set?.call(field, value);
     else for (const option of options) option.selected = value?.includes(option.value) ?? false;
     if (snapshot() === before) return;
     for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));
+  };
+  const restoreSelection = (element: Element, [start, end]: [number | null, number | null]) => {
+    const field = element as HTMLInputElement;
+    if (document.activeElement !== document.body && document.activeElement !== field) return;
+    field.focus({ preventScroll: true });
+    if (start !== null) field.setSelectionRange(start, end);
   };
   /** False while the element is missing or still too small to scroll that far. */
   const restore = (saved: ElementState): boolean => {
@@ -93,26 +115,35 @@ export function restorePageState(state: PageState): void {
     if (!element) return false;
     const isOther = saved.attributes?.some(([name, text]) => element.getAttribute(name) !== text);
     if (state.isOfOlderPage && isOther) return false;
-    if (saved.value !== undefined) restoreValue(element, saved.value);
+    if (saved.value !== undefined && !editedFields.has(element)) restoreValue(element, saved.value);
     saved.value = undefined;
+    if (saved.selection) restoreSelection(element, saved.selection);
+    saved.selection = undefined;
     if (!saved.scroll) return true;
     const [left, top] = saved.scroll;
     element.scrollTo({ left, top, behavior: 'instant' });
     return Math.abs(element.scrollLeft - left) < 1 && Math.abs(element.scrollTop - top) < 1;
   };
 
-  // Apps often render after the load event, so retry for a while, or until the user takes over.
+  // Apps often render after the load event, so retry for a while.
   let pending = state.elements;
   let attemptsLeft = 50;
   const attempt = () => {
     pending = pending.filter((saved) => !restore(saved));
     if (pending.length > 0 && --attemptsLeft > 0) setTimeout(attempt, 100);
   };
-  const giveUp = () => {
-    pending = [];
-  };
   addEventListener('load', () => setTimeout(attempt));
+  // What the user does meanwhile wins, but must not cost the text of the other fields.
+  const noteEdit = ({ isTrusted, target }: Event) => {
+    if (isTrusted) editedFields.add(target);
+  };
+  addEventListener('input', noteEdit, { capture: true });
+  const forget = (what: 'scroll' | 'selection') => () => {
+    for (const saved of state.elements) saved[what] = undefined;
+  };
+  const options = { capture: true, once: true, passive: true };
+  addEventListener('pointerdown', forget('selection'), options);
   for (const type of ['pointerdown', 'keydown', 'wheel']) {
-    addEventListener(type, giveUp, { capture: true, once: true, passive: true });
+    addEventListener(type, forget('scroll'), options);
   }
 }

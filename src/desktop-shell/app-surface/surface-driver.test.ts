@@ -114,15 +114,6 @@ test('only changes that concern the running page reload it', async () => {
     ['another app', announce('b'), 0],
     ['update of the other copy', announce('a', { installMode: 'branch', activeMode: 'main' }), 0],
     ['created into main', announce('a', { op: 'create', installMode: 'main' }), 0],
-    [
-      'update that the view already shows',
-      () => {
-        Object.assign(content, { html: 'three', revision: '4' });
-        announce('a', { op: 'update', installMode: 'branch', isLoaded: true })();
-        driver.update();
-      },
-      0,
-    ],
     ['recovery', () => notices.recover?.({ appId: 'a' }), 1],
   ];
   for (const [name, act, loads] of cases) {

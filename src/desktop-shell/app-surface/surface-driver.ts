@@ -248,13 +248,6 @@ export class SurfaceDriver {
     const { op, installMode, activeMode } = update;
     // The copy that the view shows has not changed, and the user may be working in it.
     const isOther = installMode === 'branch' && activeMode === 'main';
-    if (update.isLoaded && this.#content) {
-      // Another load would only take away what the user has begun in the new page.
-      this.#content = this.#host.content();
-      if (!this.#showing) return;
-      this.#transition = { phase: 'content-updated' };
-      return this.#startCommit(this.#transition);
-    }
     if (!this.#showing || isOther) return;
     if (op === 'create' && installMode === 'main') {
       // The view already shows the app that was just created.

@@ -74,7 +74,7 @@ export class BranchSession {
       return this.#run('switch', async () => {
         await this.#switchMode('branch');
         // The change may concern the name and the icon.
-        await useAppStore.getState().refreshAppFromDisk(this.#appId, { isLoaded: true });
+        await useAppStore.getState().refreshAppFromDisk(this.#appId);
       });
     });
     return () => {
@@ -173,16 +173,11 @@ export class BranchSession {
     }
     if (operation === 'ignore') return this.#run(operation, () => this.#ignoreReview());
     return this.#run(operation, async () => {
-      const reply = await withTimeLimit(branchAPI()?.[`${operation}Branch`]?.(this.#appId));
-      assertOk(reply);
+      assertOk(await withTimeLimit(branchAPI()?.[`${operation}Branch`]?.(this.#appId)));
       this.#prefersBranch = false;
       const notice = { text: t(`branch.${operation}Done`), isError: false };
       this.state.setState({ notice, review: undefined });
-      const update = { op: operation, isLoaded: true } as const;
-      const isAnnounced =
-        reply.reloadedWebContents > 0 &&
-        (await useAppStore.getState().refreshAppFromDisk(this.#appId, update));
-      if (!isAnnounced) dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, this.#appId, { op: operation });
+      dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, this.#appId, { op: operation });
     });
   }
 
@@ -254,9 +249,7 @@ async function withTimeLimit<T>(reply: T | Promise<T>): Promise<T> {
   return Promise.race([reply, limit.promise]).finally(() => clearTimeout(timer));
 }
 
-function assertOk<T extends { ok: true }>(
-  reply: T | { ok: false; reason: string } | undefined,
-): asserts reply is T {
+function assertOk(reply: { ok: true } | { ok: false; reason: string } | undefined): void {
   if (!reply) throw new Error(t('branch.unavailable'));
   if (!reply.ok) throw new Error(reply.reason);
 }

@@ -14,8 +14,6 @@ export interface AppEvents {
     runId?: string;
     installMode?: AppMode;
     activeMode?: AppMode;
-    /** The main process has already loaded the new page into the view. */
-    isLoaded?: boolean | undefined;
     /** The release that the view shows for a review. */
     variantId?: string;
     releaseId?: string;

@@ -13,7 +13,6 @@ import {
   upsertApp,
   withPackage,
 } from './app-entry.ts';
-import { APP_CONTENT_UPDATED_EVENT, type AppEvents, dispatchAppEvent } from './app-events.ts';
 import { hasDesktopAppDiskApi, loadAppHtml, readAppFile } from './app-files.ts';
 import { tombstones, withoutPage } from './app-storage.ts';
 import type { AppStoreState } from './app-store.ts';
@@ -25,16 +24,11 @@ import {
   migrateSdkTranscriptStorage,
 } from './transcript-links.ts';
 
-type ContentUpdate = AppEvents[typeof APP_CONTENT_UPDATED_EVENT];
-
 export interface DiskSlice {
   /** Merges the folder scan into the list, then reads the pages that are missing. */
   reconcileFromDiskIndex(): Promise<void>;
-  /**
-   * Reads one app again, page included. False when that fails. Give the `update` if the app's view has
-   * loaded that page already, or the new record makes it load again.
-   */
-  refreshAppFromDisk(appId: string, update?: ContentUpdate & { isLoaded: true }): Promise<boolean>;
+  /** Reads one app again, page included. False when that fails. */
+  refreshAppFromDisk(appId: string): Promise<boolean>;
 }
 
 export const createDiskSlice: StateCreator<AppStoreState, [], [], DiskSlice> = (set, get) => {
@@ -124,15 +118,13 @@ export const createDiskSlice: StateCreator<AppStoreState, [], [], DiskSlice> = (
       await loadMissingPages();
     },
 
-    async refreshAppFromDisk(appId, update) {
+    async refreshAppFromDisk(appId) {
       try {
         const reply = await desktopAPI()?.kivoagentRefreshAppFromDisk?.(appId);
         if (!reply?.ok) throw new Error(reply?.error ?? 'IPC unavailable');
         const app = await loadScannedApp(reply.entry);
         tombstones.delete(appId);
         set({ apps: upsertApp(get().apps, app) });
-        // In the same turn, before React passes the new record on.
-        if (update) dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, appId, update);
         return true;
       } catch (error) {
         console.warn(`[app-store] refreshAppFromDisk failed for ${appId}: ${messageOf(error)}`);

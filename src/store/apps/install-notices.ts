@@ -49,7 +49,7 @@ async function takeInUpdate({ app_id, version }: Pushes['app-update:installed'])
 }
 
 export async function handleInstallNotice(notice: AppInstalledNotice): Promise<void> {
-  const { appId, op, action = 'focus', runId, installMode, activeMode, isLoaded } = notice;
+  const { appId, op, action = 'focus', runId, installMode, activeMode } = notice;
   console.log(`[app-store] install notice: ${op} ${appId} (${action})`);
   const { getApp, isDraftApp, replaceDraftWithInstalled } = useAppStore.getState();
   // The registry's record is of the copy that the user sees. A new date in it would reload the page.
@@ -70,8 +70,7 @@ export async function handleInstallNotice(notice: AppInstalledNotice): Promise<v
     apps: upsertApp(apps, app),
     pendingApps: withoutPending(pendingApps, [appId]),
   }));
-  const update = { op, runId, installMode, activeMode, isLoaded };
-  dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, appId, update);
+  dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, appId, { op, runId, installMode, activeMode });
 
   if (op === 'create' && installMode === 'main') completeCreation(notice, draftId);
   if (draftId) replaceDraftWithInstalled(draftId, appId);
