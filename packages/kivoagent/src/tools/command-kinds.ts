@@ -28,6 +28,7 @@ const readers = new Set(
     'nl tac rev paste fold seq sleep jq ps uptime printenv nproc sed git dir type'
   ).split(' '),
 );
+/** Of PowerShell. */
 const readingCmdlet = /^(get|test|select|measure|compare|resolve)-\w+$/i;
 
 /** Arguments with which a reading program writes a file, runs a program or leaves the folder. */
@@ -59,7 +60,8 @@ const writingArguments: typeof unsafeArguments = {
 
 /** Whether the command changes no file. */
 export const isReader = (program: string, args: string[]): boolean =>
-  (readers.has(program) && !writingArguments[program]?.(args)) || readingCmdlet.test(program);
+  (readers.has(program) && !writingArguments[program]?.(args)) ||
+  (process.platform === 'win32' && readingCmdlet.test(program));
 
 const gitOptionWithValue = /^(-[Cc]|--(git-dir|work-tree|namespace|config-env|attr-source))$/;
 

@@ -155,7 +155,7 @@ export async function settle(
     return undefined;
   }
   // Without anybody to answer, nothing was refused.
-  call.commands.hasRefused ||= Boolean(call.request.canConfirm ?? call.request.askAtDesktop);
+  call.commands.hasRefused ||= Boolean(call.request.canConfirm || call.request.askAtDesktop);
   return `The user did not allow this command: ${verdict.reason}.`;
 }
 

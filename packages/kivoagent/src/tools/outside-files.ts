@@ -58,7 +58,7 @@ function copyTargets(program: string, args: string[], folder: string): string[] 
   const operands = args.filter((arg) => !arg.startsWith('-'));
   const isPlain = args.every((arg) => !/^-(-target|\w*t)/.test(arg)) && operands.length > 1;
   if (!/^(cp|mv)$/.test(program) || !isPlain) return undefined;
-  const paths = operands.flatMap((operand) => resolve(folder, expand(operand)));
+  const paths = operands.map((operand) => resolve(folder, expand(operand)));
   const sources = paths.slice(0, -1);
   const target = paths.at(-1) ?? '';
   const isFolder = statOf(target)?.isDirectory();
@@ -90,10 +90,11 @@ const expand = (path: string) =>
 
 /** Whether there is something to lose: a file or folder of the user's that could be changed. */
 function isOutside(path: string, { ownFolders, startedAt }: WorkPlace): boolean {
-  if (ownFolders.some((folder) => isReallyWithin(folder, path))) return false;
+  // First what is fast: a script can hold thousands of texts that look like paths.
   const found = statOf(path);
   if (!found?.isFile() && !found?.isDirectory()) return false;
-  return found.birthtimeMs < startedAt && [path, dirname(path)].some(isWritable);
+  if (found.birthtimeMs >= startedAt || ![path, dirname(path)].some(isWritable)) return false;
+  return !ownFolders.some((folder) => isReallyWithin(folder, path));
 }
 
 const statOf = (path: string): Stats | undefined => {
