@@ -1,6 +1,8 @@
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { type SpawnCommand, spawnCommandFor } from '@kivostrell/node-kit/windows-programs';
 
 /** Runs a program, preferring `node_modules/.bin`, and exits if it fails. */
@@ -12,6 +14,26 @@ export function run(program: string, args: string[]): void {
   });
   if (done.error) console.error(`${program} could not be started: ${done.error.message}`);
   if (done.status !== 0) process.exit(done.status ?? 1);
+}
+
+/** Runs programs side by side, prints what they say one after the other, and exits if one fails. */
+export async function runTogether(programs: [program: string, ...args: string[]][]): Promise<void> {
+  const statuses = programs.map(async ([program, ...args]) => {
+    const command = findCommand(program, args);
+    const child = spawn(command.program, command.args, {
+      stdio: ['ignore', 'pipe', 'pipe'],
+      shell: command.shell,
+    });
+    const [out, errors, [status]] = await Promise.all([
+      text(child.stdout),
+      text(child.stderr),
+      once(child, 'close'),
+    ]);
+    process.stdout.write(out);
+    process.stderr.write(errors);
+    return status;
+  });
+  if ((await Promise.all(statuses)).some((status) => status !== 0)) process.exit(1);
 }
 
 function findCommand(program: string, args: string[]): SpawnCommand {

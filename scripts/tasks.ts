@@ -2,7 +2,7 @@ import { ensureBrowser } from './browser.ts';
 import { buildIfChanged } from './build/builder.ts';
 import { buildSteps } from './build/steps.ts';
 import { endWithNpm } from './end-with-npm.ts';
-import { run } from './run-program.ts';
+import { run, runTogether } from './run-program.ts';
 
 const [command = 'start', ...rest] = process.argv.slice(2);
 
@@ -48,16 +48,17 @@ const tasks: Record<string, () => unknown> = {
   },
   package: async () => {
     run('node', ['scripts/release/guard-dev-instance-env.ts']);
-    await build();
     await (await import('./package/command.ts')).runPackageCommand();
   },
   test: async () => {
     ensureBrowser();
-    run('biome', ['check', '--error-on-warnings', '.']);
-    run('tsc', ['--project', 'tsconfig.json']);
-    run('node', ['scripts/checks/imports.ts']);
-    run('node', ['--disable-warning=ExperimentalWarning', 'scripts/checks/page-functions.ts']);
-    await build();
+    await runTogether([
+      ['biome', 'check', '--error-on-warnings', '.'],
+      ['tsc', '--project', 'tsconfig.json'],
+      ['node', 'scripts/checks/imports.ts'],
+      ['node', '--disable-warning=ExperimentalWarning', 'scripts/checks/page-functions.ts'],
+    ]);
+    // The tests that need the pages build them.
     run('vitest', ['run', ...rest]);
   },
   services: async () => {

@@ -1,13 +1,17 @@
-// Global set-up of the desktop tests. Installing the compositor into a new browser profile is half
-// the cost of a first start, so it is done once, and `openDesktop` copies the result.
+// Global set-up of the desktop tests. It builds what has changed, so that none passes on old pages.
+// Installing the compositor into a new browser profile is half the cost of a first start, so it is
+// done once, and `openDesktop` copies the result.
 import { mkdtempSync, rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { WEB_PROFILE_FOLDER } from '../main/core/paths.ts';
+import { buildIfChanged } from '../scripts/build/builder.ts';
+import { buildSteps } from '../scripts/build/steps.ts';
 import { openDesktop } from './desktop-driver.ts';
 
 export default async function setUp(): Promise<() => Promise<void>> {
+  await buildIfChanged(buildSteps);
   const home = mkdtempSync(join(tmpdir(), 'template-'));
   try {
     const desktop = await openDesktop({ home });

@@ -3,7 +3,7 @@ import { cpSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Target } from '@kivostrell/desktop-runtime/updates/feed';
 import { startScriptName } from '@kivostrell/desktop-runtime/updates/versioned-installer';
-import { copyOutput } from '../build/builder.ts';
+import { buildIfChanged, copyOutput } from '../build/builder.ts';
 import { buildSteps } from '../build/steps.ts';
 import { bundlePrograms, root } from './bundle.ts';
 import { copyLibraries } from './libraries.ts';
@@ -38,7 +38,6 @@ export const readProjectVersion = (): string =>
 export const copyLauncher = (name: string, target: string) =>
   cpSync(join(import.meta.dirname, 'launchers', name), target);
 
-/** Needs a finished build. */
 export async function fillProgramFolder(folder: string, release: Release, binaries: Binaries) {
   const { platform, arch } = binaries;
   const copy = (path: string, filter = (_source: string) => true) =>
@@ -52,6 +51,7 @@ export async function fillProgramFolder(folder: string, release: Release, binari
   copy('resources', (source) => platform === 'win32' || source !== join(root, 'resources', 'git'));
   if (release.catalogDir)
     cpSync(release.catalogDir, join(folder, 'resources'), { recursive: true });
+  await buildIfChanged(buildSteps);
   for (const step of buildSteps) await copyOutput(step, join(root, 'build'), join(folder, 'build'));
   const packages = copyLibraries(libraries, binaries.project, folder, binaries);
   cpSync(binaries.node, join(folder, 'bin', platform === 'win32' ? 'node.exe' : 'node'));
