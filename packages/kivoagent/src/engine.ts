@@ -170,7 +170,7 @@ class Engine implements KivoAgentEngine {
       const ended = await loop
         .run()
         .finally(() => this.#host.appProbeProvider?.runEnded?.(request));
-      if (sessionId) await this.#cleanUp(appId, sessionId, ended.reason);
+      if (sessionId) await this.#cleanUp(request, sessionId, ended.reason);
       // Release the session first: the consumer may start the next run as soon as it sees
       // `run_ended`.
       live.session = undefined;
@@ -284,12 +284,17 @@ class Engine implements KivoAgentEngine {
   }
 
   /** Bookkeeping after a run. A failure here does not fail the run. */
-  async #cleanUp(appId: string, sessionId: string, reason: RunEndedEvent['reason']) {
+  async #cleanUp(
+    { appId, hasOtherReaders }: RunRequest,
+    sessionId: string,
+    reason: RunEndedEvent['reason'],
+  ) {
     try {
       this.#sessions.end(appId, sessionId, reason === 'completed');
       await this.#syntheticTurns.release(appId, sessionId);
       const entry = this.#sessions.list(appId).find((one) => one.sessionId === sessionId);
-      if (reason === 'completed' && entry?.title) {
+      // A group's title can be a stranger's words.
+      if (reason === 'completed' && entry?.title && !hasOtherReaders) {
         this.#memory.noteConversation(appId, sessionId, entry.title);
       }
     } catch (error) {

@@ -40,17 +40,20 @@ const notesItself = [...harmless, syntaxTool, ...terminalTools];
 const supervise = (tool: EngineTool, mayLeave: boolean): EngineTool => ({
   ...tool,
   async run(input, call) {
-    const purpose = [tool.definition.name, ...describeInput(input)].join('\n');
-    if (!mayLeave && !(await mayLeaveFolder(call, purpose))) return failed(notAllowed);
+    if (!mayLeave && !(await mayLeaveFolder(call, describe(tool, input)))) {
+      return failed(notAllowed);
+    }
     if (!notesItself.includes(tool)) call.heldText.add('outside');
     return tool.run(input, call);
   },
 });
 
-const describeInput = (input: unknown) =>
-  Object.entries(input ?? {}).map(
+function describe({ definition }: EngineTool, input: unknown): string {
+  const fields = Object.entries(input ?? {}).map(
     ([name, value]) => `${name}: ${typeof value === 'string' ? value : JSON.stringify(value)}`,
   );
+  return [definition.name, ...fields].join('\n');
+}
 
 export async function toolsFor(
   host: EngineOptions,
