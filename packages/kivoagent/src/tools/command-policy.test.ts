@@ -24,6 +24,7 @@ test('a chat asks before a command that may remove or overwrite something outsid
     'rm a.txt; mv b c; echo x > a.txt; npm install && node -e "fetch(\'/api/x\')"',
     "cat > run.sh <<'EOF'\n#!/bin/sh\nrm -rf dist ~/x\nEOF",
     'for f in *.png; do convert "$f" "out/$f"; done',
+    'if [ -f ~/x/a.txt ]; then node a.js; fi',
     `sed -i s/a/b/ ${home}/agent/apps/tea/app.js`,
     'cat ~/x/a.txt; ls ~ | head; grep -rn "a\\|b" ~/proj | wc -l; git -C ~/proj log --oneline',
     'find ~/x -name "*.txt" | xargs cat > all.txt 2>/dev/null',
@@ -57,6 +58,10 @@ test('a chat asks before a command that may remove or overwrite something outsid
   const allowedWrites = verdict.kind === 'ask' ? verdict.writes : [];
   expect(judgeProgram(['python'], { ...chat, allowedWrites }, script).kind).toBe('allow');
   expect(verdictOf('rm ~/x/a.txt', { ...chat, place: { ...place, startedAt: 0 } })).toBe('allow');
+  const inFolder = judgeCommandLine('cd ~/proj && npm test; ls ~/x', chat);
+  const later = { ...chat, allowedWrites: inFolder.kind === 'ask' ? inFolder.writes : [] };
+  const lines = ['cd ~/proj && npm test', 'cd ~/proj && npm run clean', 'rm ~/x/*'];
+  expect(lines.map((line) => verdictOf(line, later))).toEqual(['allow', 'ask', 'ask']);
 });
 
 test('after a refusal, only what reads runs unasked', () => {

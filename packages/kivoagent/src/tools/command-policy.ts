@@ -113,9 +113,10 @@ export function judgeProgram(words: string[], scope: CommandScope, input = ''): 
 
 function judgeWrites(commands: SimpleCommand[], scope: CommandScope): Verdict {
   const { place, allowedWrites = [] } = scope;
+  const isAllowed = ({ path, command }: OutsideWrite) =>
+    allowedWrites.some((one) => one.path === path && one.command === command);
   const writes = (place ? findOutsideWrites(commands, place) : []).filter(
-    ({ program, path }) =>
-      !allowedWrites.some((one) => one.program === program && one.path === path),
+    (write) => !isAllowed(write),
   );
   if (writes.length === 0) return allow;
   const paths = [...new Set(writes.map(({ path }) => path))].join(', ');
@@ -153,6 +154,7 @@ function findDanger(line: string, effort: Effort): Verdict {
     return { kind: 'refuse', reason: 'it starts itself over and over' };
   }
   if (new RegExp(`>\\s*${disks}`, 'i').test(line)) return overDisk;
+  // Each command of the line itself may take the whole effort.
   const judge = effort.left === maxInnerCommands ? judgeOuterCommand : judgeCommand;
   const commands = scanCommands(line);
   return strictest(commands.map((command, at) => judge(command, commands[at - 1], effort)));

@@ -18,8 +18,9 @@ export interface WorkPlace {
 }
 
 export interface OutsideWrite {
-  program: string;
   path: string;
+  /** The program, but for a folder the whole command: it can do all sorts of things there. */
+  command: string;
 }
 
 /** One for each command that may do so. */
@@ -28,7 +29,7 @@ export function findOutsideWrites(commands: SimpleCommand[], place: WorkPlace): 
   /** What the line has named so far: `xargs` and variables can hand it to a later command. */
   const named: string[] = [];
   let folder = place.workdir;
-  for (const { words, assigned, outputs, input } of commands) {
+  for (const { words, assigned, outputs, input, isPiped } of commands) {
     const [first = '', ...args] = withoutWrappers(words);
     const program = commandBasename(first).toLowerCase();
     const mentioned = [...args, ...assigned, input].flatMap((text) => pathsOf(text, folder));
@@ -38,11 +39,17 @@ export function findOutsideWrites(commands: SimpleCommand[], place: WorkPlace): 
       folder = resolve(folder, expand(args.find((arg) => !/^-./.test(arg)) ?? '~'));
     } else if (program && !isHarmless.test(program) && !isReader(program, args)) {
       written.push(...(copyTargets(program, args, folder) ?? [...mentioned, folder]));
-      const isHandedMore = args.length + 1 < words.length || args.some(isUnknown);
+      const isHandedMore =
+        words.includes('xargs') ||
+        args.some(isUnknown) ||
+        // PowerShell passes files through the pipe.
+        (isPiped && process.platform === 'win32');
       if (isHandedMore) written.push(...named);
     }
     const path = written.find((one) => isOutside(one, place));
-    if (path) found.push({ program, path });
+    if (!path) continue;
+    const isFolder = statOf(path)?.isDirectory();
+    found.push({ path, command: isFolder ? [...words, input].join(' ') : program });
   }
   return found;
 }
