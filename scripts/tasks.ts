@@ -3,6 +3,7 @@ import { buildIfChanged } from './build/builder.ts';
 import { buildSteps } from './build/steps.ts';
 import { endWithNpm } from './end-with-npm.ts';
 import { run, runTogether } from './run-program.ts';
+import { ensureScreen } from './screen.ts';
 
 const [command = 'start', ...rest] = process.argv.slice(2);
 
@@ -52,6 +53,7 @@ const tasks: Record<string, () => unknown> = {
   },
   test: async () => {
     ensureBrowser();
+    ensureScreen();
     await runTogether([
       ['biome', 'check', '--error-on-warnings', '.'],
       ['tsc', '--project', 'tsconfig.json'],

@@ -136,7 +136,7 @@ export async function openDesktop(options: OpenOptions = {}): Promise<OpenDeskto
 }
 
 /** Empty, except for the browser profile from `profile-template.ts` during a test run. */
-function makeHome(): string {
+export function makeHome(): string {
   const home = mkdtempSync(join(tmpdir(), 'kivostrell-desktop-'));
   const template = process.env.KIVOSTRELL_TEST_PROFILE;
   const profile = join(home, 'user-data', WEB_PROFILE_FOLDER);

@@ -1,0 +1,66 @@
+import { has, type RestlessUser } from '../user.ts';
+
+/** Describes an app, and has it made or leaves it at that. */
+export async function createApp(user: RestlessUser) {
+  const { desktop, chance, requests } = user;
+  // While another app is being created, the button says so.
+  if (!(await user.tryClick(user.button('Create App')))) return false;
+  const text = `make ${user.word('w')} an app`;
+  await user.write(desktop.shell.getByRole('textbox', { name: 'Describe your app' }), text);
+  if (chance.pick('send', 'leave') === 'leave') return;
+  requests.push({ appId: (await user.shownAppId()) ?? '', text });
+  await desktop.press('Return');
+}
+
+/** The scripted model answers "what" without changing the app, and refuses a key once. */
+const REQUESTS = [
+  'add WORD to the title',
+  'what does WORD mean',
+  'add WORD with a refused key',
+  'continue',
+];
+
+export async function edit(user: RestlessUser) {
+  const { id } = await user.enterApp();
+  const field = await user.enterEditor();
+  if (!field) return false;
+  const text = user.chance.pick(...REQUESTS).replace('WORD', user.word('w'));
+  await user.write(field, text);
+  await user.desktop.press('Return');
+  user.requests.push({ appId: id, text });
+}
+
+/** Writes a long request without sending it, while earlier ones are worked on. */
+export async function prepareEdit(user: RestlessUser) {
+  await user.enterApp();
+  const field = await user.enterEditor();
+  if (!field) return false;
+  await user.write(field, 'the quick brown fox jumps over the lazy dog', 200);
+  await user.desktop.press('ctrl+a', 'BackSpace');
+}
+
+export async function stopEdit(user: RestlessUser) {
+  const stop = user.editor().contentFrame().getByRole('button', { name: 'Stop', exact: true });
+  return (await has(user.editor())) && user.tryClick(stop);
+}
+
+export const merge = (user: RestlessUser) => settle(user, 'Merge');
+export const discard = (user: RestlessUser) => settle(user, 'Discard');
+
+async function settle({ button, desktop, chance }: RestlessUser, action: 'Merge' | 'Discard') {
+  const one = button(action);
+  if (!(await has(one)) || !(await one.isEnabled())) return false;
+  await desktop.click(one);
+  const dialog = desktop.shell.getByRole('dialog');
+  await desktop.click(dialog.getByRole('button', { name: chance.pick(action, 'Cancel') }));
+  await dialog.waitFor({ state: 'detached' });
+}
+
+export async function switchCopy(user: RestlessUser) {
+  const app = user.apps.get((await user.shownAppId()) ?? '');
+  const tab = user.desktop.shell.getByRole('tab', { name: user.chance.pick('Main', 'Branch') });
+  if (!app || !(await user.tryClick(tab))) return false;
+  app.memo = '';
+}
+
+export const foldEditor = (user: RestlessUser) => user.tryClick(user.button('Collapse editor'));

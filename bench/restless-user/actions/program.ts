@@ -1,0 +1,63 @@
+import { once } from 'node:events';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { RestlessUser } from '../user.ts';
+
+export async function wait({ chance }: RestlessUser) {
+  await sleep(Number(chance.pick('300', '1000', '3000')));
+}
+
+export async function changeLook(user: RestlessUser) {
+  await user.desktop.click(user.button('Settings'));
+  const looks = ['Default', 'Light', 'Dark', 'Flat', 'Midnight', 'Glass'];
+  await user.desktop.click(user.button(user.chance.pick(...looks)));
+}
+
+/** Looks into something and leaves it with Escape. */
+export async function peek(user: RestlessUser) {
+  const places = [
+    'Share',
+    'Permissions',
+    'About this app',
+    'Import app',
+    'New group',
+    'Group menu',
+  ];
+  if (!(await user.tryClick(user.button(user.chance.pick(...places))))) return false;
+  await user.desktop.press('Escape', 'Escape');
+}
+
+export async function pressShortcut({ chance, desktop }: RestlessUser) {
+  const keys = ['Escape', 'Tab', 'shift+Tab', 'ctrl+k', 'ctrl+f', 'ctrl+Tab', 'F6', 'alt+Left'];
+  await desktop.press(chance.pick(...keys));
+}
+
+export async function reloadShell({ desktop: { shell } }: RestlessUser) {
+  await Promise.all([shell.waitForEvent('load'), shell.evaluate(() => location.reload())]);
+  await shell.locator('[data-app]').first().waitFor();
+}
+
+/** As after the computer has slept. */
+export async function jumpClock({ desktop }: RestlessUser) {
+  desktop.program.kill('SIGUSR2');
+}
+
+export async function closeWindow(user: RestlessUser) {
+  const { program, closeWindow, close } = user.desktop;
+  const ended = once(program, 'exit');
+  await closeWindow();
+  const limit = sleep(40_000, 'still open', { ref: false });
+  if ((await Promise.race([ended, limit])) === 'still open') throw new Error('it stays open');
+  await close({ keepsHome: true });
+  await user.start();
+}
+
+export async function restart(user: RestlessUser) {
+  await user.quit();
+  await user.start();
+}
+
+export async function killAndStart(user: RestlessUser) {
+  user.desktop.program.kill('SIGKILL');
+  await user.desktop.close({ keepsHome: true });
+  await user.start();
+}

@@ -1,0 +1,137 @@
+import { isDeepStrictEqual as same } from 'node:util';
+import { eventually, type RestlessUser } from './user.ts';
+
+/** Returns what is wrong. */
+type Rule = (user: RestlessUser) => Promise<string | undefined>;
+
+/** They hold after each step. */
+export const rules: Record<string, Rule> = {
+  async 'the sidebar lists each app once, by its name'({ desktop, apps }) {
+    const wanted = [...apps.values()].map(({ name }) => name).sort();
+    const read = async () => {
+      // Without those that the app builder makes.
+      const rows = desktop.shell.locator('[data-app]:not([data-app*=".app-"])');
+      return (await rows.allInnerTexts()).map((text) => text.trim().split('\n')[0]).sort();
+    };
+    const seen = await eventually(read, (names) => same(names, wanted));
+    return same(seen, wanted) ? undefined : `${seen} instead of ${wanted}`;
+  },
+
+  async 'an app keeps what was saved, once and in order, and what was typed'(user) {
+    const id = await user.shownAppId();
+    const app = id && user.apps.get(id);
+    if (!app) return;
+    const read = async () => {
+      const frame = user.desktop.appFrame(id);
+      const memo = await frame?.locator('#memo').inputValue({ timeout: 1000 });
+      return { ...(await frame?.evaluate<Stores>('readAll()')), memo };
+    };
+    const wanted = { database: app.saved, storage: app.saved, memo: app.memo };
+    const seen = await eventually(read, (value) => same(value, wanted));
+    if (same(seen, wanted)) return;
+    // Go on from there, so that one fault is reported once.
+    app.saved = seen.database ?? app.saved;
+    app.memo = seen.memo ?? app.memo;
+    const fields = JSON.stringify(await user.readFields());
+    return `${id}: ${JSON.stringify(seen)} instead of ${JSON.stringify(wanted)}; all fields: ${fields}`;
+  },
+
+  async 'the chat keeps its draft'(user) {
+    if (!(await user.composer().isVisible())) return;
+    const wanted = user.conversation.draft;
+    const seen = await eventually(
+      () => user.composer().inputValue(),
+      (text) => text === wanted,
+    );
+    user.conversation.draft = seen;
+    return seen === wanted ? undefined : `"${seen}" instead of "${wanted}"`;
+  },
+
+  async 'keys arrive in the one field that shows a cursor'(user) {
+    const [field, ...others] = await user.readFocused();
+    if (others.length > 0) return `${others.length + 1} fields show one`;
+    if (field === undefined) return;
+    await user.desktop.press('End', 'k');
+    const read = async () => (await user.readFocused())[0];
+    const seen = await eventually(read, (value) => value === `${field}k`);
+    if (seen !== `${field}k`) return `"${seen}" instead of "${field}k"`;
+    await user.desktop.press('BackSpace');
+  },
+};
+
+interface Stores {
+  database: string[];
+  storage: string[];
+}
+
+/** They hold as soon as nobody works any more. */
+export const finalRules: Record<string, Rule> = {
+  async 'each message stands in the chat once and in order, and is answered'(user) {
+    await user.enterChat();
+    await eventually(
+      () => user.button('Stop').isVisible(),
+      (isRunning) => !isRunning,
+    );
+    const rows = await readChat(user);
+    const wanted = user.conversation.sent;
+    const asked = rows.flatMap((row) =>
+      row.startsWith('user') ? (/m\d+ [a-z]+/.exec(row) ?? []) : [],
+    );
+    user.conversation.sent = asked;
+    const story = rows.join('\n');
+    if (!same(asked, wanted)) return `${asked} instead of ${wanted}:\n${story}`;
+    // A model that hangs is still waited for.
+    const finished = (await user.button('Stop').isVisible()) ? rows.slice(0, -1) : rows;
+    const silent = finished.filter(
+      (row, at) => row.startsWith('user') && !rows[at + 1]?.startsWith('assistant'),
+    );
+    return silent.length > 0 ? `nothing follows ${silent}:\n${story}` : undefined;
+  },
+
+  async 'each request to the app builder has exactly one outcome'(user) {
+    for (const { appId, text } of user.requests.splice(0)) {
+      const items = await readTranscript(user, appId);
+      const lines = items.map((item) => JSON.stringify(item).slice(0, 300));
+      const isMessage = (line = '') => line.includes('user_message');
+      const at = lines.findLastIndex((line) => isMessage(line) && line.includes(text));
+      const result = `did ${/w\d+/.exec(text)?.[0]}`;
+      const later = lines.slice(at + 1).filter((line) => !isMessage(line));
+      const count = later.filter((line) => line.includes(result)).length;
+      const hasNotice = items.slice(at + 1).some(({ type }) => type === 'system');
+      if (at < 0 || count > 1 || (count === 0 && !hasNotice && text !== 'continue')) {
+        const outcome = at < 0 ? 'no trace' : `${count} outcomes`;
+        return `${outcome} of "${text}" in ${appId}:\n${lines.join('\n')}`;
+      }
+    }
+  },
+};
+
+/** The chat only renders the rows in view. */
+async function readChat({ desktop }: RestlessUser): Promise<string[]> {
+  return desktop.shell.evaluate(async () => {
+    const log = document.querySelector('[role=log]');
+    if (!log) return [];
+    const rows = new Map<string | undefined, string>();
+    for (let top = 0; top < log.scrollHeight; top += log.clientHeight / 2) {
+      log.scrollTop = top;
+      await new Promise((next) => setTimeout(next, 60));
+      for (const row of log.querySelectorAll<HTMLElement>('[data-row-key]')) {
+        const role = row.querySelector<HTMLElement>('[data-role]')?.dataset.role;
+        rows.set(row.dataset.rowKey, `${role}: ${row.textContent}`);
+      }
+    }
+    return [...rows.values()];
+  });
+}
+
+/** What the app builder's chat holds, once nobody works on the app. */
+async function readTranscript({ desktop }: RestlessUser, appId: string) {
+  const read = () =>
+    desktop.shell.evaluate(
+      (id) =>
+        ['transcript', 'active_run'].map((name) => localStorage[`kivostrell_sdk_${name}:${id}`]),
+      appId,
+    );
+  const [transcript = '[]'] = await eventually(read, ([, run]) => !run, 120_000);
+  return JSON.parse(transcript) as { type: string }[];
+}
