@@ -1,8 +1,9 @@
 // Takes an admitted wake to the app's page, which is loaded in the background if need be.
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { WakeEvent } from '../../contracts/app-bridge/page-messages.ts';
+import { declaredCapabilities } from '../../contracts/capabilities/legacy-permissions.ts';
 import { isRecord } from '../../contracts/records.ts';
-import { getAppPermissions } from '../app-access/permission-store.ts';
+import { allowedCapabilities } from '../app-access/allowed-capabilities.ts';
 import { readServedManifest, resolveServedFolder } from '../app-content/served-folder.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import { findReadyFramedPage } from '../app-views/framed-pages.ts';
@@ -24,10 +25,17 @@ async function materializeRuntimeApp(appId: string): Promise<boolean> {
   return !page.isDestroyed && dataId === appId;
 }
 
+/** A schedule alone loads no app that the user has not opened. */
+function mayWorkInBackground(appId: string): boolean {
+  const manifest = readServedManifest(resolveServedFolder(appId));
+  const allowed = allowedCapabilities(appId, declaredCapabilities(manifest) ?? []);
+  return ['background:wake', 'background_task'].some((name) => allowed.includes(name));
+}
+
 export async function deliverWake(appId: string, wake: WakeEvent): Promise<boolean> {
   const { source, reason, payload } = wake;
   const isJob = source === 'job';
-  if (isJob && !getAppPermissions().isAllowed(appId, 'background:wake', true)) return false;
+  if (isJob && !mayWorkInBackground(appId)) return false;
   if (!(await materializeRuntimeApp(appId))) return false;
   const send = (event: string, data: unknown) =>
     getAppViewManager()?.sendEvent(appId, event, data) ?? false;
