@@ -1,5 +1,6 @@
 // Validates what an app may access beyond its own page: ports, folders, web sites.
 import { isOneOf, isRecord, isText } from '../records.ts';
+import { expandBraces, MAX_ALTERNATIVES } from './globs.ts';
 import { isIntegerWithin, refuse, show } from './problem.ts';
 
 type Manifest = Record<string, unknown>;
@@ -79,6 +80,9 @@ function checkExternalRoot(root: unknown, field: string): string {
   if (!Array.isArray(globs)) refuse(`${field}.globs must be an array when present`);
   const bad = globs.findIndex((glob) => !isText(glob));
   if (bad >= 0) refuse(`${field}.globs[${bad}] must be a non-empty string`);
+  if (!globs.every(expandBraces)) {
+    refuse(`${field}.globs must have at most ${MAX_ALTERNATIVES} alternatives each`);
+  }
   return id;
 }
 

@@ -1,4 +1,5 @@
 import { isOneOf, isRecord, isText } from '../records.ts';
+import { expandBraces, MAX_ALTERNATIVES } from './globs.ts';
 import { isIntegerWithin, refuse, show } from './problem.ts';
 import { SHARE_MODES } from './types.ts';
 
@@ -81,6 +82,7 @@ function checkSharingCapabilities(capabilities: unknown): void {
           `${field} must be a non-empty glob pattern with no leading '/' or '..' traversal, got ${show(glob)}`,
         );
       }
+      if (!expandBraces(glob)) refuse(`${field} has more than ${MAX_ALTERNATIVES} alternatives`);
     },
   );
 }

@@ -50,3 +50,7 @@ export function isSwitchedOff(appId: string, capability: string): boolean {
     (name) => !getAppPermissions().isAllowed(storedIdOf(appId), name),
   );
 }
+
+/** Then nothing that the app names is fetched for it either. A missing declaration doesn't matter. */
+export const isNetworkOff = (appId: string): boolean =>
+  ['network', 'host.network.fetch'].some((name) => isSwitchedOff(appId, name));

@@ -1,10 +1,14 @@
 // However an app gets onto the computer, none of its code leaves the browser's sandbox before the user
 // has agreed, and they are asked once.
 import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
 import { cpSync, existsSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { WakeEvent } from '../../contracts/app-bridge/page-messages.ts';
 import { toAuditEntry } from '../../contracts/capabilities/grant-audit.ts';
 import { callBridge } from '../../contracts/cli-bridge/client.ts';
 import type { PackagePeek } from '../../contracts/ipc/package-transfer.ts';
@@ -21,6 +25,9 @@ import { BridgeDispatcher } from '../app-bridge/dispatcher.ts';
 import { ACTION_FAMILIES } from '../app-bridge/families.ts';
 import { registerDeliveryIPC } from '../app-delivery/accept-delivery.ts';
 import { getAppsRoot, resolveAppDir } from '../app-home/app-paths.ts';
+import { checkAppForUpdate } from '../app-updates/checker.ts';
+import { recordInstallFromDir } from '../app-updates/update-store.ts';
+import { setAppViewManager } from '../app-views/current-manager.ts';
 import { startCliBridgeServer } from '../cli-bridge/entry.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { getUserDataDir } from '../core/paths.ts';
@@ -29,6 +36,8 @@ import { installService } from '../install/install-service.ts';
 import { getMcpServerManager, invokeAppTool } from '../mcp-proxy/app-tools.ts';
 import { start as startPackageTransfer } from '../package-transfer/entry.ts';
 import { seedPresetApps } from '../package-transfer/seed-presets.ts';
+import { deliverWake } from '../runtime/wake-delivery.ts';
+import { getAppPermissions } from './permission-store.ts';
 
 vi.mock('../host-services/shell-script.ts', () => ({
   readShellLocale: async () => 'en',
@@ -81,7 +90,7 @@ function writeBranch(): void {
 
 const deliver = async () => {
   writeBranch();
-  const delivery = { isNew: true, isClean: false, change: '', previousHash: '', newHash: '' };
+  const delivery = { isNew: true, isFinal: false, change: '', previousHash: '', newHash: '' };
   expect(await callAsShell('app-delivery:accept', appId, delivery)).toMatchObject({ ok: true });
 };
 
@@ -165,4 +174,34 @@ test.each(ways)('an app that is %s runs programs after %i questions', async (_, 
   expect(reply).toMatchObject(questions ? { __error: 'PERMISSION_DENIED' } : { ok: true });
   expect([ran('program'), ran('server')].map(existsSync)).toEqual([!questions, !questions]);
   expect(existsSync(ran('migration'))).toBe(false);
+});
+
+test('a manifest has the desktop reach no private address, and load no app, without the right to it', async () => {
+  await useInstallFolders();
+  const request = vi.fn((_, response) => response.end('{}'));
+  const server = createServer(request).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const ensureAppLoaded = vi.fn(() => Promise.reject(new Error('no window')));
+  setAppViewManager({ getViewEntry: () => undefined, ensureAppLoaded } as never);
+  onTestFinished(() => {
+    setAppViewManager(undefined as never);
+    server.close();
+  });
+  const base_url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const update_source = { type: 'marketplace', base_url, family_id: 'f', variant_id: 'v' };
+  const work = async (capabilities: string[]) => {
+    const manifest = { capabilities, update_source: { ...update_source, release_id: 'r' } };
+    writeFiles(resolveAppDir(appId), sampleFiles(manifest));
+    recordInstallFromDir(getUserDataDir(), appId, resolveAppDir(appId));
+    await checkAppForUpdate(getUserDataDir(), appId);
+    await deliverWake(appId, { source: 'job' } as WakeEvent).catch(() => {});
+    return [request.mock.calls.length, ensureAppLoaded.mock.calls.length];
+  };
+  expect(await work([])).toEqual([0, 0]);
+  expect(await work(['background:wake'])).toEqual([0, 1]);
+  // The service that the user has set is reached wherever it runs, unless the app's network is off.
+  vi.stubEnv('KIVOSTRELL_MARKETPLACE_URL', base_url);
+  expect(await work([])).toEqual([1, 1]);
+  getAppPermissions().set(appId, 'network', false);
+  expect(await work([])).toEqual([1, 1]);
 });

@@ -1,9 +1,10 @@
 // The outside folders that an app's manifest declares, addressed as `ext://<root id>/<path>`.
 import { lstatSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { posix, relative, resolve, sep } from 'node:path';
+import { relative, resolve, sep } from 'node:path';
 import { externalFileActions } from '../../contracts/app-bridge/actions/files.ts';
 import { BridgeError } from '../../contracts/app-bridge/errors.ts';
+import { matchesGlob } from '../../contracts/manifest/globs.ts';
 import type { ManifestExternalRoot } from '../../contracts/manifest/types.ts';
 import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
 import { findAnswer, REACHES_FOLDERS } from '../app-access/answers.ts';
@@ -32,7 +33,7 @@ export function resolveExternalPath(appId: string, address: string, use: 'read' 
   if (root.access !== 'rw') throw deny('is read-only');
   // The real path counts, or a link inside the scope could lead out of it.
   const inRoot = relative(root.resolved, path).replaceAll(sep, '/');
-  if (root.globs && !root.globs.some((glob) => posix.matchesGlob(inRoot, glob))) {
+  if (root.globs && !root.globs.some((glob) => matchesGlob(inRoot, glob))) {
     throw deny(`allows no writes to ${inRoot}`);
   }
   return path;

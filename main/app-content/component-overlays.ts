@@ -1,7 +1,7 @@
 // Components are large asset bundles that apps share. An overlay maps a component's files into the
 // address space of an app that declares it.
-import { existsSync } from 'node:fs';
-import { extname, isAbsolute, join } from 'node:path';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { basename, dirname, extname, isAbsolute, join } from 'node:path';
 import { isRecord, ownValue } from '../../contracts/records.ts';
 
 export interface ComponentDeclaration extends Record<string, unknown> {
@@ -28,8 +28,42 @@ interface OverlayRequest {
 /** Under this folder an app sees the component whose page it runs instead of its own. */
 export const COMPONENT_PAGE_MOUNT = '__component-page';
 
-export function componentFolder(userDataPath: string, { id, version }: ComponentDeclaration) {
-  return join(userDataPath, 'components', id, version);
+/** In an installed component: the digest of its archive, and the addresses that it was declared with. */
+export const COMPONENT_SOURCE_FILE = '.component-source';
+
+interface InstalledContent {
+  folder: string;
+  sha256: string | undefined;
+  addresses: string[];
+}
+
+export const componentHome = (userDataPath: string, { id, version }: ComponentDeclaration) =>
+  join(userDataPath, 'components', id, version);
+
+/**
+ * The first content of a component has the folder of its version. Any other lies beside it, in one that is
+ * also named by its digest: no app may run or replace what another has declared.
+ */
+export function listInstalledContents(home: string): InstalledContent[] {
+  const parent = dirname(home);
+  const names = existsSync(parent) ? readdirSync(parent) : [];
+  return names
+    .filter((name) => name === basename(home) || name.startsWith(`${basename(home)}@`))
+    .map((name) => join(parent, name))
+    .filter((folder) => existsSync(join(folder, COMPONENT_SOURCE_FILE)))
+    .map((folder) => {
+      const lines = readFileSync(join(folder, COMPONENT_SOURCE_FILE), 'utf8').split('\n');
+      const [address = '', sha256, ...others] = lines;
+      return { folder, sha256, addresses: [address, ...others] };
+    });
+}
+
+/** The folder may not exist. */
+export function componentFolder(userDataPath: string, component: ComponentDeclaration): string {
+  const home = componentHome(userDataPath, component);
+  const contents = listInstalledContents(home);
+  const own = contents.find(({ addresses }) => addresses.includes(`${component.manifestUrl}`));
+  return own?.folder ?? (contents.length > 0 ? `${home}@none` : home);
 }
 
 /** The declared components whose id and version are safe as folder names. */

@@ -4,6 +4,7 @@ import { declaredCapabilities } from '../../contracts/capabilities/legacy-permis
 import { buildAppCspHeader } from '../../contracts/page-runtime/page-policy.ts';
 import {
   allowedCapabilities,
+  isNetworkOff,
   isSwitchedOff,
   networkCapabilities,
 } from '../app-access/allowed-capabilities.ts';
@@ -16,7 +17,7 @@ const thisComputer = ['http', 'ws'].flatMap((scheme) =>
   ['localhost', '127.0.0.1'].map((host) => `${scheme}://${host}:*`),
 );
 
-interface NetworkRights {
+export interface NetworkRights {
   /** The user has switched off the network, or this computer and the home network. */
   isOff: boolean;
   isLocalOff: boolean;
@@ -24,10 +25,10 @@ interface NetworkRights {
 }
 
 export function networkRightsOf(appId: string, folder: string): NetworkRights {
-  const isAnyOff = (...names: string[]) => names.some((name) => isSwitchedOff(appId, name));
+  const localRights = ['local_network', 'lan_network', 'webrtc_lan'];
   return {
-    isOff: isAnyOff('network', 'host.network.fetch'),
-    isLocalOff: isAnyOff('local_network', 'lan_network', 'webrtc_lan'),
+    isOff: isNetworkOff(appId),
+    isLocalOff: localRights.some((name) => isSwitchedOff(appId, name)),
     capabilities: allowedCapabilities(
       appId,
       declaredCapabilities(readServedManifest(folder)) ?? [],

@@ -15,6 +15,7 @@ import { checkDirectoryForUpdate } from './directory-source.ts';
 import { checkGitHubForUpdate, githubPackageUrl } from './github-source.ts';
 import { readCurrentUpdateState } from './installed-release.ts';
 import { checkMarketplaceForUpdate } from './marketplace-source.ts';
+import { requireNetwork } from './source-request.ts';
 import {
   loadStore,
   type RecordCheckResult,
@@ -74,7 +75,8 @@ export function locatePackage(
   }
 }
 
-function querySource(source: UpdateSource, appId: string): Promise<RemoteAppManifest> {
+async function querySource(source: UpdateSource, appId: string): Promise<RemoteAppManifest> {
+  requireNetwork(source, appId);
   switch (source.type) {
     case 'github':
       return checkGitHubForUpdate(source);

@@ -5,12 +5,9 @@ import type {
 import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord, isText, textOrUndefined } from '../../contracts/records.ts';
 import { CHANGELOG_FILE, capChangelog } from './changelog.ts';
-import { requestFromSource } from './source-request.ts';
+import { getRawBase, requestFromSource } from './source-request.ts';
 
 const TOKEN_VARIABLES = ['KIVOSTRELL_GITHUB_TOKEN', 'GITHUB_TOKEN', 'GH_TOKEN'];
-
-const getRawBase = () =>
-  (process.env.KIVOSTRELL_GITHUB_RAW_URL || 'https://raw.githubusercontent.com').replace(/\/$/, '');
 
 export async function checkGitHubForUpdate(source: GitHubUpdateSource): Promise<RemoteAppManifest> {
   const manifest = parseRemoteManifest(await fetchText(githubRawUrl(source, source.app_path)));

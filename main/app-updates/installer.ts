@@ -19,6 +19,7 @@ import { pushToShell } from '../ipc/push.ts';
 import { trackEvent } from '../logs/analytics.ts';
 import { notifyRendererAppInstalled } from '../marketplace/install-release.ts';
 import { buildConsentHooks } from '../package-transfer/consent.ts';
+import { requireNetwork } from './source-request.ts';
 import { chooseStagedPath, stagePackage } from './stage-package.ts';
 import {
   deleteAppUpdateState,
@@ -72,6 +73,7 @@ async function install(
   artifactPath: string,
 ): Promise<Installed> {
   const { app_id, download_url, expected_sha256: expected } = params;
+  requireNetwork(source, app_id);
   const digest = await stagePackage(source, download_url, artifactPath, (percent) =>
     pushToShell('app-update:progress', { app_id, step: 'download', percent }),
   );

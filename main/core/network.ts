@@ -1,5 +1,5 @@
 // The HTTP client for outside services: it follows the user's proxy settings and redirects.
-import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
+import { fetchThroughProxy, findProxyDispatcher } from '@kivostrell/kivoagent/model/proxy';
 import { messageOf } from '../../contracts/message-of.ts';
 
 export interface HttpRequest {
@@ -41,6 +41,25 @@ export async function fetchChecked(
     url = new URL(location, url);
   }
   throw new Error(`${address} redirects too often`);
+}
+
+/**
+ * For an address that an app has chosen. Reaches this computer and the home network only with the app's
+ * capabilities for them. `check` throws for an outside address that won't do, redirects included.
+ */
+export async function fetchForApp(
+  address: string,
+  init: { headers?: Record<string, string>; signal: AbortSignal },
+  capabilities: readonly string[],
+  check: (url: URL) => void = () => {},
+): Promise<Response> {
+  // The HTTP client is large, and most starts need none.
+  const { guardedFetch } = await import('@kivostrell/node-kit/guarded-network');
+  const response = await guardedFetch(address, init, capabilities, (url) => {
+    check(url);
+    return findProxyDispatcher(url);
+  });
+  return response as unknown as Response;
 }
 
 /** Another origin never gets the token. */

@@ -1,6 +1,7 @@
 // What the share host reads of an app: its folder, its manifest, and which files are public.
 import { realpath } from 'node:fs/promises';
-import { posix, relative, sep } from 'node:path';
+import { relative, sep } from 'node:path';
+import { matchesGlob } from '../../contracts/manifest/globs.ts';
 import {
   type AppSharingCapabilities,
   SHARE_MODES,
@@ -63,7 +64,7 @@ export async function findPublicFile(
   const globs = capabilities?.http_serve_globs;
   const isPublic = (name: string) =>
     !isPrivate(name.toLowerCase(), folder === getAppContainerDir(appId)) &&
-    (globs?.some((glob) => posix.matchesGlob(name, glob)) ?? true);
+    (globs?.some((glob) => matchesGlob(name, glob)) ?? true);
   const file = isPublic(path) ? await findFileInside(folder, path.split('/')) : undefined;
   if (!file) return undefined;
   // A link, or another spelling of the name, must not lead to a private file.

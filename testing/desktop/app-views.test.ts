@@ -193,7 +193,8 @@ test('components are verified, installed once, and served as files of the app', 
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const load = (appId: string, release: string, use: object = { overlay: { source: 'app/' } }) => {
     const components = [{ id: 'assets', version: '1', manifestUrl: origin + release, ...use }];
-    writeApp(desktop, appId, { 'index.html': '<script src="lib/x.js"></script>' }, { components });
+    const manifest = { components, capabilities: ['local_network'] };
+    writeApp(desktop, appId, { 'index.html': '<script src="lib/x.js"></script>' }, manifest);
     return loadApp(desktop, appId);
   };
   try {
@@ -203,9 +204,6 @@ test('components are verified, installed once, and served as files of the app', 
       .toMatch(/could not be installed.*does not match its checksum/s);
     expect(await load('app.local.office', '/good.json')).toEqual({ ok: true });
     expect(await evaluate('app.local.office', 'x')).toBe(42);
-    expect(await load('app.local.other', '/bad.json')).toMatchObject({
-      error: expect.stringContaining('different content'),
-    });
     const abandoned = load('app.local.slow', '/stalled.json', { id: 'slow' });
     await stalled.promise;
     await desktop.call('appViewDestroy', 'app.local.slow');

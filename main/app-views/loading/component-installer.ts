@@ -2,20 +2,22 @@
 // file: { "url": ZIP archive, "sha256": its digest in hex, "requiredFiles"?: paths in it }.
 import { createHash } from 'node:crypto';
 import { createWriteStream, existsSync } from 'node:fs';
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { renameWithRetry } from '@kivostrell/node-kit/atomic-write';
 import { openPromise } from 'yauzl';
 import { isRecord, isText } from '../../../contracts/records.ts';
 import {
+  COMPONENT_SOURCE_FILE,
   type ComponentDeclaration,
-  componentFolder,
+  componentHome,
   listComponents,
+  listInstalledContents,
 } from '../../app-content/component-overlays.ts';
+import type { NetworkRights } from '../../app-content/network-policy.ts';
 import { resolveInside } from '../../app-home/app-paths.ts';
-import { fetchChecked } from '../../core/network.ts';
-import { readTextIfThere } from '../../core/read-text.ts';
+import { fetchForApp } from '../../core/network.ts';
 
 export interface ComponentProgress {
   phase: 'manifest' | 'cached' | 'download' | 'verify' | 'extract' | 'validate' | 'ready';
@@ -32,48 +34,65 @@ interface Release {
   requiredFiles: string[];
 }
 
-/** Records where an installed component came from. */
-const SOURCE_FILE = '.component-source';
+const MAX_MANIFEST_LENGTH = 2 ** 20;
+const MAX_ARCHIVE_BYTES = 2 * 2 ** 30;
 const MAX_UNPACKED_BYTES = 4 * 2 ** 30;
 const MANIFEST_TIMEOUT_MS = 30_000;
 /** Limits the silence, not the download: a component can be large and the line slow. */
 const MAX_SILENCE_MS = 30_000;
 const PROGRESS_INTERVAL_MS = 100;
 
-/** By folder: apps that need the same component take turns, and the later ones find it installed. */
+/** By home: apps that need the same component take turns, and the later ones find it installed. */
 const installations = new Map<string, Promise<unknown>>();
+
+interface InstallContext {
+  userDataPath: string;
+  onProgress: Report;
+  /** Of the app that declares the components. */
+  network: NetworkRights;
+  /** Aborted when nobody waits for the app any more. */
+  signal: AbortSignal;
+}
 
 export async function ensureManifestComponents(
   manifest: unknown,
-  { userDataPath, onProgress }: { userDataPath: string; onProgress: Report },
+  context: InstallContext,
 ): Promise<void> {
   for (const component of listComponents(manifest)) {
-    const folder = componentFolder(userDataPath, component);
-    const ensure = () => ensureComponent(component, folder, onProgress);
-    const installation = (installations.get(folder) ?? Promise.resolve()).then(ensure, ensure);
-    installations.set(folder, installation);
+    const home = componentHome(context.userDataPath, component);
+    const ensure = () => ensureComponent(component, home, context);
+    const installation = (installations.get(home) ?? Promise.resolve()).then(ensure, ensure);
+    installations.set(home, installation);
     await installation;
   }
 }
 
-async function ensureComponent(component: ComponentDeclaration, folder: string, report: Report) {
-  const { id, version, manifestUrl } = component;
+async function ensureComponent(
+  component: ComponentDeclaration,
+  home: string,
+  context: InstallContext,
+) {
+  const { id, manifestUrl } = component;
+  const { onProgress: report } = context;
   if (!isText(manifestUrl)) throw new Error(`Component ${id} has no manifestUrl`);
-  const source = await readTextIfThere(join(folder, SOURCE_FILE));
-  const [installedUrl, installedSha256] = source?.split('\n') ?? [];
-  if (installedUrl === manifestUrl) return report({ phase: 'cached' });
+  const contents = listInstalledContents(home);
+  if (contents.some(({ addresses }) => addresses.includes(manifestUrl))) {
+    return report({ phase: 'cached' });
+  }
 
   report({ phase: 'manifest' });
-  const release = await fetchRelease(manifestUrl);
-  if (installedSha256 === release.sha256) return report({ phase: 'cached' });
-  // All apps share the folder, so one app must neither run nor replace another's different files.
-  if (source) throw new Error(`Component ${id} ${version} is installed with different content`);
+  const release = await fetchRelease(manifestUrl, context);
+  const same = contents.find(({ sha256 }) => sha256 === release.sha256);
+  if (same) {
+    await appendFile(join(same.folder, COMPONENT_SOURCE_FILE), `\n${manifestUrl}`);
+    return report({ phase: 'cached' });
+  }
 
-  await mkdir(dirname(folder), { recursive: true });
-  const staging = await mkdtemp(join(dirname(folder), '.installing-'));
+  await mkdir(dirname(home), { recursive: true });
+  const staging = await mkdtemp(join(dirname(home), '.installing-'));
   try {
     const [archive, unpacked] = [join(staging, 'archive.zip'), join(staging, 'files')];
-    const sha256 = await download(release.url, archive, report);
+    const sha256 = await download(release.url, archive, context);
     report({ phase: 'verify' });
     if (sha256 !== release.sha256) throw new Error(`Component ${id} does not match its checksum`);
     report({ phase: 'extract' });
@@ -81,7 +100,8 @@ async function ensureComponent(component: ComponentDeclaration, folder: string, 
     report({ phase: 'validate' });
     const missing = release.requiredFiles.find((path) => !existsSync(join(unpacked, path)));
     if (missing) throw new Error(`Component ${id} lacks ${missing}`);
-    await writeFile(join(unpacked, SOURCE_FILE), `${manifestUrl}\n${sha256}`);
+    await writeFile(join(unpacked, COMPONENT_SOURCE_FILE), `${manifestUrl}\n${sha256}`);
+    const folder = contents.length > 0 ? `${home}@${sha256}` : home;
     await rm(folder, { recursive: true, force: true });
     await renameWithRetry(unpacked, folder);
   } finally {
@@ -90,9 +110,15 @@ async function ensureComponent(component: ComponentDeclaration, folder: string, 
   report({ phase: 'ready' });
 }
 
-async function fetchRelease(manifestUrl: string): Promise<Release> {
-  const response = await fetchSecurely(manifestUrl, AbortSignal.timeout(MANIFEST_TIMEOUT_MS));
-  const release: unknown = await response.json();
+async function fetchRelease(manifestUrl: string, context: InstallContext): Promise<Release> {
+  const limit = AbortSignal.timeout(MANIFEST_TIMEOUT_MS);
+  const { body } = await fetchSecurely(manifestUrl, context, limit);
+  let text = '';
+  for await (const chunk of body?.pipeThrough(new TextDecoderStream()) ?? []) {
+    text += chunk;
+    if (text.length > MAX_MANIFEST_LENGTH) throw new Error(`${manifestUrl} is too large`);
+  }
+  const release: unknown = JSON.parse(text);
   if (!isRecord(release) || !isText(release.url) || !isText(release.sha256)) {
     throw new Error(`${manifestUrl} must name "url" and "sha256"`);
   }
@@ -103,27 +129,32 @@ async function fetchRelease(manifestUrl: string): Promise<Release> {
   };
 }
 
-async function fetchSecurely(address: string, signal?: AbortSignal): Promise<Response> {
-  const response = await fetchChecked(address, requireSecure, signal);
+/** The app has chosen the address, so it gets no further than the app itself. */
+async function fetchSecurely(
+  address: string,
+  { network, signal }: InstallContext,
+  limit: AbortSignal,
+): Promise<Response> {
+  if (network.isOff) throw new Error("The app's network is switched off");
+  const init = { signal: AbortSignal.any([signal, limit]) };
+  const response = await fetchForApp(address, init, network.capabilities, requireSecure);
   if (response.ok) return response;
   await response.body?.cancel();
   throw new Error(`Download failed: ${response.status} for ${address}`);
 }
 
-function requireSecure({ protocol, hostname, href }: URL): void {
-  const isLoopback = hostname === '127.0.0.1' || hostname === 'localhost';
-  if (protocol === 'https:' || (protocol === 'http:' && isLoopback)) return;
-  throw new Error(`Components need an https address: ${href}`);
+function requireSecure({ protocol, href }: URL): void {
+  if (protocol !== 'https:') throw new Error(`Components need an https address: ${href}`);
 }
 
 /** Returns the file's SHA-256. */
-async function download(url: string, file: string, report: Report): Promise<string> {
+async function download(url: string, file: string, context: InstallContext): Promise<string> {
   const silence = new AbortController();
   const stalled = new Error(`Download stalled: ${url}`);
   const timer = setTimeout(() => silence.abort(stalled), MAX_SILENCE_MS);
   const hash = createHash('sha256');
   try {
-    const { headers, body } = await fetchSecurely(url, silence.signal);
+    const { headers, body } = await fetchSecurely(url, context, silence.signal);
     const totalBytes = Number(headers.get('content-length'));
     let receivedBytes = 0;
     let reportedAt = 0;
@@ -132,10 +163,11 @@ async function download(url: string, file: string, report: Report): Promise<stri
         timer.refresh();
         hash.update(chunk);
         receivedBytes += chunk.length;
+        if (receivedBytes > MAX_ARCHIVE_BYTES) throw new Error('The component is too large');
         if (Date.now() - reportedAt >= PROGRESS_INTERVAL_MS) {
           reportedAt = Date.now();
           const percent = totalBytes ? Math.floor((100 * receivedBytes) / totalBytes) : undefined;
-          report({ phase: 'download', receivedBytes, totalBytes, percent });
+          context.onProgress({ phase: 'download', receivedBytes, totalBytes, percent });
         }
         yield chunk;
       }

@@ -3,7 +3,8 @@ import { callSource } from '@kivostrell/desktop-runtime';
 import { escapeHtml } from '../../../contracts/escape-html.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { createTranslator, defineTexts, type Locale } from '../../../contracts/texts/translator.ts';
-import type { AppManifest } from '../../app-content/served-folder.ts';
+import { networkRightsOf } from '../../app-content/network-policy.ts';
+import { type AppManifest, resolveServedFolder } from '../../app-content/served-folder.ts';
 import { getUserDataDir } from '../../core/paths.ts';
 import type { AppContext } from '../app-contexts.ts';
 import { displayNameOf } from '../app-manifest.ts';
@@ -65,16 +66,22 @@ export async function installComponents(
   }
   const show = (display: ProgressDisplay) =>
     void page.run(callSource(showProgress, display)).catch(() => {});
+  const gone = new AbortController();
+  const stopWatching = page.on('destroyed', () => gone.abort(new Error('The app was closed')));
   try {
     const { ensureManifestComponents } = await import('./component-installer.ts');
     await ensureManifestComponents(manifest, {
       userDataPath: getUserDataDir(),
+      network: networkRightsOf(appId, resolveServedFolder(appId)),
+      signal: gone.signal,
       onProgress: (progress) => show(describeProgress(progress, t)),
     });
   } catch (error) {
     const phase = messageOf(error) || 'Unknown error';
     show({ failureTitle: t('components.failed'), phase, label: '✕', percent: 100 });
     throw error;
+  } finally {
+    stopWatching();
   }
 }
 
