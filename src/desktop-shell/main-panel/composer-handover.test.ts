@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { MemoryStorage } from '../../../testing/memory-storage.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { moveComposerInputWithSelection, withMainChatInput } from './composer-handover.ts';
@@ -23,5 +24,25 @@ test('a message of the main chat is sent whole when the user opens an app during
   select(null);
   expect(draft()).toBe('');
   stop();
+  vi.unstubAllGlobals();
+});
+
+test('the draft of a conversation that was left outlasts a restart', async () => {
+  vi.stubGlobal('localStorage', new MemoryStorage());
+  const start = async () => {
+    vi.resetModules();
+    return (await import('../../store/chat/chat-store.ts')).useChatStore.getState;
+  };
+  const before = await start();
+  before().setInputText('Half a thought');
+  before().switchAppInput('session-1', 'session-2');
+  const after = await start();
+  after().switchAppInput('session-2', 'session-1');
+  expect(after().inputText).toBe('Half a thought');
+  // From here on, it is the shown draft: once sent, it must not come back.
+  after().setInputText('');
+  const later = await start();
+  later().switchAppInput('session-2', 'session-1');
+  expect(later().inputText).toBe('');
   vi.unstubAllGlobals();
 });

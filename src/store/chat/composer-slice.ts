@@ -1,5 +1,7 @@
 // The composer's draft, unread flags, and the agent's feedback awaiting the user's approval.
 import type { StateCreator } from 'zustand';
+import { parseRecord, textOf } from '../../../contracts/records.ts';
+import { readPreference, writePreference } from '../ui/preferences.ts';
 import type { ChatState } from './chat-store.ts';
 import { displayTime, newMessageId, type SelectedElementTag } from './message.ts';
 
@@ -42,7 +44,19 @@ export interface ComposerSlice {
   cancelPendingFeedback(feedbackId: string): void;
 }
 
+/** The drafts of the chats that are not shown. Their texts outlast a restart. */
 const savedInputs = new Map<string, { text: string; elements: SelectedElementTag[] }>();
+const LEFT_DRAFTS_KEY = 'kivostrell-left-drafts';
+for (const [id, text] of Object.entries(parseRecord(readPreference(LEFT_DRAFTS_KEY) ?? '') ?? {})) {
+  savedInputs.set(id, { text: textOf(text), elements: [] });
+}
+
+function saveLeftDrafts(): void {
+  const texts = [...savedInputs].flatMap(([id, { text }]) => (text ? [[id, text]] : []));
+  const record = texts.length > 0 ? JSON.stringify(Object.fromEntries(texts)) : null;
+  writePreference(LEFT_DRAFTS_KEY, record);
+}
+
 const previewMarker = (feedbackId: string) => `<!--KIVO_BUG_REPORT:${feedbackId}-->`;
 
 export const createComposerSlice: StateCreator<ChatState, [], [], ComposerSlice> = (set, get) => {
@@ -82,6 +96,8 @@ export const createComposerSlice: StateCreator<ChatState, [], [], ComposerSlice>
       const { inputText, selectedElements } = get();
       if (from) savedInputs.set(from, { text: inputText, elements: selectedElements });
       const saved = savedInputs.get(to);
+      savedInputs.delete(to);
+      saveLeftDrafts();
       set({ inputText: saved?.text ?? '', selectedElements: saved?.elements ?? [] });
     },
 
