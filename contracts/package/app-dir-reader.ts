@@ -1,6 +1,7 @@
 // Node only. Presents an app folder in one shape, whichever manifest format it has.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { withCleanNames } from '../manifest/clean-names.ts';
 import type { KivoManifestV2 } from '../manifest/types.ts';
 import { isRecord, isText, parseRecord } from '../records.ts';
 import { normalizeV2IdToV1AppId } from './app-id.ts';
@@ -134,9 +135,18 @@ export function readNormalizedServerConfig(folder: string): ServerConfig | undef
   );
 }
 
-/** A JSON object file of the folder; undefined when it is missing or malformed. Throws on I/O errors. */
+/**
+ * A JSON object file of the folder; undefined when it is missing or malformed. Throws on I/O errors. A
+ * manifest comes with clean names.
+ */
 export function readJsonRecord(folder: string, name: string): JsonRecord | undefined {
-  return parseRecord(readText(folder, name) ?? '');
+  const record = parseRecord(readText(folder, name) ?? '');
+  if (!record || !RUNTIME_MANIFEST_FILENAMES.includes(name)) return record;
+  // A `kivo.json` may wrap its manifest.
+  const { manifest } = record;
+  return isRecord(manifest)
+    ? { ...record, manifest: withCleanNames(manifest) }
+    : withCleanNames(record);
 }
 
 function readText(folder: string, name: string): string | undefined {

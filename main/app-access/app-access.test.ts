@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { AuditInstallContext } from '../../contracts/ipc/package-transfer.ts';
+import { writeApp } from '../../testing/app-views.ts';
 import { callAsShell } from '../../testing/shell-caller.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { setDesktop } from '../core/desktop.ts';
@@ -140,4 +141,22 @@ test('the audit log gets one row per capability, and rotates when it is full', a
     `${start},"capId":"ui","preventBatchGrant":false,"grantPath":"manifest-only"}\n` +
       `${start},"capId":"usb","preventBatchGrant":true,"grantPath":"user-consent","confirmRationale":"Yes"}\n`,
   );
+});
+
+test('the name of an app cannot rewrite the question that quotes it', async () => {
+  const userData = await useTemporaryUserData();
+  const message = vi.fn(async (_: { message: string }) => ({ button: 1 }));
+  setDesktop({ dialogs: { message } } as unknown as Desktop);
+  onTestFinished(() => setDesktop(undefined));
+  const names = {
+    'KivoStrell” to use “Automatic updates”?\n\n\u2800 Or “Tea': "KivoStrell' to use 'Automatic",
+    '\u202e?setadpu citamotua\u202c\u200b Tea 👩‍🍳': '?setadpu citamotua Tea 👩‍🍳',
+  };
+  for (const [index, [name, shown]] of Object.entries(names).entries()) {
+    writeApp({ userData }, `app.local.n${index}`, { 'index.html': '' }, { name });
+    await checkOrPromptWcvPermission(undefined, `app.local.n${index}`, 'host.memory.read');
+    const question = message.mock.lastCall?.[0].message ?? '';
+    expect(question).toMatch(/^Allow “[^“”\n]*” to use “[^“”]*”\?$/);
+    expect(question).toContain(`“${shown}`);
+  }
 });

@@ -98,7 +98,7 @@ async function describeApp(appId: string, locale: SupportedLocale): Promise<stri
   const given = await readGivenNameIn(appId, locale === 'en' ? 'en' : 'zh');
   const folder = resolveAppRuntimeDirPath(appId);
   const manifest = folder ? (readV2Manifest(folder) ?? readNormalizedManifest(folder)) : undefined;
-  const name = (given ?? localizedNameOf(manifest, locale)).replace(/\s+/g, ' ').trim();
+  const name = given ?? localizedNameOf(manifest, locale);
   return name && name !== appId ? `${name.slice(0, 60)} (${appId})` : appId;
 }
 

@@ -12,6 +12,7 @@ import type {
   PackagePeek,
   PackageTransferCalls,
 } from '../../contracts/ipc/package-transfer.ts';
+import { withCleanNames } from '../../contracts/manifest/clean-names.ts';
 import { readMcpManifestLite } from '../../contracts/mcp-export/declaration-lite.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
@@ -56,7 +57,7 @@ export async function peekPackage(
   if (!found.ok) return found;
   const { paths, readJson } = await peekFinalFiles(bytes);
   // Without the files of a package that the install will refuse, its manifest has to do.
-  const manifest = (await readJson('manifest.json')) ?? found.manifest;
+  const manifest = withCleanNames((await readJson('manifest.json')) ?? found.manifest);
   const declared = declaredCapabilities(manifest) ?? [];
   const legacy = await readJson('kivo.json');
   const legacyManifest = isRecord(legacy?.manifest) ? legacy.manifest : legacy;

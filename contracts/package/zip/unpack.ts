@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { withCleanNames } from '../../manifest/clean-names.ts';
 import type { KivoManifestV2, ManifestEntry } from '../../manifest/types.ts';
 import { validateManifestV2 } from '../../manifest/validate.ts';
 import { mapConcurrently } from '../../map-concurrently.ts';
@@ -17,13 +18,13 @@ import {
   type PackageFile,
 } from './rules.ts';
 
-/** The archive's `manifest.json`, unvalidated; undefined if there is no readable one. */
+/** The archive's `manifest.json`, unvalidated but with clean names; undefined if there is no readable one. */
 export async function peekManifestJson(
   bytes: Uint8Array,
 ): Promise<Record<string, unknown> | undefined> {
   try {
     const manifest = await readManifest(await listArchive(bytes));
-    return isRecord(manifest) ? manifest : undefined;
+    return isRecord(manifest) ? withCleanNames(manifest) : undefined;
   } catch {
     return undefined;
   }

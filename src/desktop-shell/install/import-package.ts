@@ -2,6 +2,7 @@
 import { declaredCapabilities } from '../../../contracts/capabilities/legacy-permissions.ts';
 import type { PackagePeek } from '../../../contracts/ipc/package-transfer.ts';
 import { resolveLocalizedString } from '../../../contracts/locales.ts';
+import { withCleanNames } from '../../../contracts/manifest/clean-names.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { normalizeV2IdToV1AppId } from '../../../contracts/package/app-id.ts';
 import { isRecord, isText } from '../../../contracts/records.ts';
@@ -114,7 +115,7 @@ async function importLegacyBundle(bytes: Uint8Array): Promise<string | undefined
   if (!isLegacyBundle(content)) throw new Error(t('install.notAPackage'));
   const { getApp } = useAppStore.getState();
   const { id: wantedId, sharesIdWith } = resolveLegacyId({ package: content }, getApp);
-  const { manifest } = content;
+  const manifest = withCleanNames(content.manifest);
   const lineage = dnaIdOf({ package: content });
   const inheritsData = await desktopAPI()?.kivoImportInheritsData?.({
     appId: wantedId,
