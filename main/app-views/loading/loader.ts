@@ -8,6 +8,7 @@ import type { AppViewBounds, AppViewLoadOptions } from '../../../contracts/ipc/a
 import { messageOf } from '../../../contracts/message-of.ts';
 import { isTrialCopyId } from '../../../contracts/package/trial-copy-id.ts';
 import { validateSharedLibs } from '../../../contracts/shared-libs/validate-shared-libs.ts';
+import { isNetworkOff } from '../../app-access/allowed-capabilities.ts';
 import { stampAuthoredFiles } from '../../app-branch/hash.ts';
 import { appAddress } from '../../app-content/address.ts';
 import { serveAppContent } from '../../app-content/app-content.ts';
@@ -263,7 +264,8 @@ export class AppLoader {
       forgetLoadedPage(appId);
       if (manifest?.schema_version === 2) await requireEntryFile(appId, folder);
     }
-    await Promise.all(validateSharedLibs(manifest?.shared_libs).custom.map(ensureCustomLibrary));
+    const libraries = isNetworkOff(appId) ? [] : validateSharedLibs(manifest?.shared_libs).custom;
+    await Promise.all(libraries.map(ensureCustomLibrary));
     return manifest;
   }
 
