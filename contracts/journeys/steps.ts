@@ -1,7 +1,17 @@
 // The steps of a journey. Each is a short tuple, because models pay for every token.
 import { z } from 'zod';
 
-const text = z.union([z.string().min(1), z.number()]).transform(String);
+const isSoundPattern = (text: string) => {
+  try {
+    return !/^\/.+\/$/s.test(text) || RegExp(text.slice(1, -1)) !== undefined;
+  } catch {
+    return false;
+  }
+};
+const text = z
+  .union([z.string().min(1), z.number()])
+  .transform(String)
+  .refine(isSoundPattern);
 /** May be empty, to clear a field. */
 const value = z.union([z.string(), z.number()]).transform(String);
 const point = z.tuple([z.number().min(0).max(100), z.number().min(0).max(100)]);

@@ -3,12 +3,13 @@
 import { randomUUID } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { shouldBlockNetworkRequest } from '@kivostrell/node-kit/address-guard';
 import type { LaunchRequest } from '../../contracts/app-bridge/actions/processes.ts';
 import { BridgeError } from '../../contracts/app-bridge/errors.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { HELD_BACK } from '../../contracts/review/trial-errors.ts';
 import { findTrialCopy, type TrialCopyData } from '../app-home/trial-copies.ts';
-import { mayChangeServer } from '../trial-copy/held-back.ts';
+import { isHomeAddress, mayLeave } from '../trial-copy/held-back.ts';
 import { copyFilesOnce, staysInCopy } from '../trial-copy/programs.ts';
 import { readPicked } from './families/picker.ts';
 import type { BridgeCall, ServedAction } from './family.ts';
@@ -46,11 +47,14 @@ const runProgram = async (call: TrialCall) => {
   if (!findTrialCopy(call.copy.id)) throw new BridgeError('UNKNOWN_APP', 'The test has ended');
   return call.serve(call.payload, call);
 };
-const fetchUnlessHeldBack = (call: TrialCall) => {
+const fetchUnlessHeldBack = async (call: TrialCall) => {
   const { url, method = 'GET' } = call.payload as { url: string; method?: string };
   const reply = Object.entries(call.copy.replies ?? {}).find(([part]) => url.includes(part));
   if (reply) return { ok: true, status: 200, statusText: 'OK', headers: {}, body: reply[1] };
-  if (!mayChangeServer(call.copy, method, url)) throw holdBack(call.copy, `${method} ${url}`);
+  // Without the capability nothing leaves either, and the app has to learn the reason.
+  const { blocked } = shouldBlockNetworkRequest(url, call.capabilities);
+  if (!blocked && !mayLeave(call.copy, method, url, await isHomeAddress(url)))
+    throw holdBack(call.copy, `${method} ${url}`);
   return call.serve(call.payload, call);
 };
 const pickFile = async ({ copy }: TrialCall) => {

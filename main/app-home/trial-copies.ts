@@ -27,6 +27,10 @@ export interface TrialCopyData {
   readonly isOfBranch: boolean;
   /** The user's request, for an app that it has just created. */
   readonly newAppRequest: string | undefined;
+  /** Until a test begins to use the page. Set it again before the page is loaded anew. */
+  isLoading: boolean;
+  /** What the page has requested meanwhile, such as "GET http://hub.local/lamps". */
+  readonly loadRequests: Set<string>;
   /** The calls and requests that were not let out, each once. */
   readonly heldBack: Set<string>;
   /** It began without the user's data. */
@@ -59,6 +63,8 @@ export function addTrialCopy(
     secrets: new Map(),
     clipboardText: '',
     lacksData: false,
+    isLoading: true,
+    loadRequests: new Set(),
     heldBack: new Set(),
   };
   copies.set(id, copy);

@@ -115,6 +115,8 @@ export class TestedPage {
   async load(): Promise<void> {
     this.#signal?.throwIfAborted();
     this.#isLoading = true;
+    const copy = findTrialCopy(this.runtime.dataId);
+    if (copy) copy.isLoading = true;
     try {
       const loaded = getAppViewManager()?.reloadAppToEntry(this.runtime.appId);
       await withTimeout(Promise.resolve(loaded), LOAD_TIMEOUT_MS, 'the page did not load');
@@ -122,6 +124,7 @@ export class TestedPage {
       this.#isLoading = false;
     }
     await this.rest();
+    if (copy) copy.isLoading = false;
   }
 
   /** Waits until no request or call is under way and the text has stopped changing. */

@@ -1,6 +1,7 @@
 // Lends an app's page to a tool that operates it in the user's place.
 import { isUnattended, markUnattended } from '../app-access/unattended.ts';
 import { hasServedApp } from '../app-content/served-folder.ts';
+import { findTrialCopy } from '../app-home/trial-copies.ts';
 import { getAppViewManager } from './current-manager.ts';
 import { findFramedPage } from './framed-pages.ts';
 import type { AppViewEntry } from './view-entry.ts';
@@ -21,6 +22,8 @@ export async function openRuntimePage(appId: string): Promise<RuntimePage | unde
     endUnattended();
     return undefined;
   }
+  const copy = findTrialCopy(appId);
+  if (copy) copy.isLoading = false;
   const unpark = entry.view.park({ isInteractive: true });
   const allowDialogs = entry.page.dismissDialogs(() => {});
   const release = () => {

@@ -106,8 +106,10 @@ export class JourneyPage {
   }
 
   async load(): Promise<void> {
+    this.#copy.isLoading = true;
     await getAppViewManager()?.reloadAppToEntry(this.#runtime.appId);
     await this.rest();
+    this.#copy.isLoading = false;
   }
 
   /** Waits until no call or request is under way. */

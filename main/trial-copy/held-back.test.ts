@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
 import type { TrialCopyData } from '../app-home/trial-copies.ts';
-import { mayChangeServer } from './held-back.ts';
+import { mayLeave } from './held-back.ts';
 import { staysInCopy } from './programs.ts';
 
 test('a copy reads from every server, and changes only those that the request for a new app names', () => {
@@ -14,10 +14,20 @@ test('a copy reads from every server, and changes only those that the request fo
     ['POST', 'https://send.io/mail', 'A sender', false],
     ['DELETE', 'https://api.other.com/1', newAppRequest, false],
   ];
-  for (const [method, url, request, passes] of cases)
-    expect(mayChangeServer({ newAppRequest: request }, method, url), `${method} ${url}`).toBe(
-      passes,
-    );
+  for (const [method, url, request, passes] of cases) {
+    const copy = { newAppRequest: request, isLoading: false, loadRequests: new Set<string>() };
+    expect(mayLeave(copy, method, url), `${method} ${url}`).toBe(passes);
+  }
+});
+
+test('devices at home get only the requests that the page has made as it loaded', () => {
+  const copy = { newAppRequest: undefined, isLoading: true, loadRequests: new Set<string>() };
+  const list = 'http://192.168.1.5/lamps';
+  expect(mayLeave(copy, 'GET', list)).toBe(true);
+  copy.isLoading = false;
+  const cases = { [list]: true, [`${list}/1/on`]: false, 'http://localhost:81/on': false };
+  for (const [url, passes] of Object.entries(cases))
+    expect(mayLeave(copy, 'GET', url), url).toBe(passes);
 });
 
 test('only programs that convert files in the copy may run', () => {

@@ -7,7 +7,7 @@ import { resolveServedFolder } from '../app-content/served-folder.ts';
 import type { TrialCopyData } from '../app-home/trial-copies.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import { getDesktop } from '../core/desktop.ts';
-import { mayChangeServer } from './held-back.ts';
+import { mayLeave } from './held-back.ts';
 import type { NextDocument } from './web-storage.ts';
 
 const CLEAR_TIMEOUT_MS = 5_000;
@@ -56,16 +56,16 @@ export function confineSession(
   for (const { name } of APP_CONTENT_SCHEMES) {
     session.handleScheme(name, async (request) => {
       const response = await answer(request);
-      // The request filter sees no WebSockets.
-      const sources = "'self' kivostrell: http: https: blob: data:";
-      if (newAppRequest === undefined)
-        response.headers.append('content-security-policy', `connect-src ${sources}`);
+      // The request filter sees no WebSockets. Those without encryption reach only this computer.
+      const webSockets = newAppRequest === undefined ? '' : ' wss:';
+      const sources = `'self' kivostrell: http: https: blob: data:${webSockets}`;
+      response.headers.append('content-security-policy', `connect-src ${sources}`);
       return response;
     });
   }
   session.handlePermissions(() => false);
   session.filterRequests(({ method, url }) => {
-    const passes = !/^https?:/.test(url) || mayChangeServer(copy, method, url);
+    const passes = !/^https?:/.test(url) || mayLeave(copy, method, url);
     if (!passes) heldBack.add(`${method} ${url}`);
     return passes;
   });

@@ -264,11 +264,13 @@ test('a copy keeps to itself what would reach the user, other programs and serve
       await outcome(notification.show({ title: text })),
       await outcome(fs.write('ext://notes/a.md', text)),
       await outcome(http.fetch('${host}/read')),
+      await outcome(http.fetch('${host}/lamp-on?by=' + text)),
       await outcome(http.fetch('${host}/' + text, { method: 'POST' })),
       await outcome(fetch('${host}/page-' + text, { method: 'POST' }).then(() => 'sent')),
       await outcome(invoke('storage.set', { appId: '${caller}', key: 'k', value: text })),
     ];
-    const fail = () => setTimeout(() => missing(), 0);`;
+    const fail = () => setTimeout(() => missing(), 0);
+    outcome(http.fetch('${host}/read'));`;
   const html = `<!doctype html><h1>Caller</h1><script>${script}</script>`;
   writeApp(desktop, caller, { 'index.html': html }, { capabilities, external_roots });
   await allowRights(desktop, caller, 'host.fs.external');
@@ -280,14 +282,21 @@ test('a copy keeps to itself what would reach the user, other programs and serve
   const refusal = expect.stringContaining(HELD_BACK);
   expect(await evaluate(trialId, 'useAll("trial")')).toEqual([
     ...[null, true, 'trial', true, 'trial', 'written', true],
-    ...[refusal, 'answer', refusal, refusal, true],
+    ...[refusal, 'answer', refusal, refusal, refusal, true],
   ]);
   await evaluate(trialId, 'fail()');
   const readErrors = async () =>
     JSON.stringify(await call('logs', { appId: caller, input: { type: 'runtime-errors' } }));
   await expect.poll(readErrors).toContain('missing is not defined');
   expect(await call('closeTrial', { appId: trialId })).toMatchObject({
-    json: { heldBack: ['host.fs.write', `POST ${host}/trial`, `POST ${host}/page-trial`] },
+    json: {
+      heldBack: [
+        'host.fs.write',
+        `GET ${host}/lamp-on?by=trial`,
+        `POST ${host}/trial`,
+        `POST ${host}/page-trial`,
+      ],
+    },
   });
 
   expect(await page.evaluate('outcome(auth.getSecret("token"))')).toBe('mine');
