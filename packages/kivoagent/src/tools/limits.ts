@@ -9,8 +9,8 @@ export async function mayLeaveFolder(call: ToolCall, purpose: string): Promise<b
   if (!request.askAtDesktop || !heldText.has('people')) return true;
   const [title, why] = inLocale(
     request,
-    ['Allow this to your bot?', 'Others have written in this chat, and may be behind it.'],
-    ['允许机器人这样做吗？', '本会话中有其他人的消息，这可能是他们的意图。'],
+    ['Let your bot do this?', 'Others write in that chat, and this may be their wish, not yours.'],
+    ['允许机器人这样做吗？', '该会话中有其他人的消息，这可能是他们的意图，而不是你的。'],
   );
   return call.confirm({ title, description: `${why}\n\n${purpose}`, risk: 'high' });
 }
