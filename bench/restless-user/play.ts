@@ -1,5 +1,7 @@
+import { startBrowserSite } from '../../testing/browser-site.ts';
 import { routeTo } from '../../testing/scripted-chat.ts';
 import * as apps from './actions/apps.ts';
+import * as browser from './actions/browser.ts';
 import * as chat from './actions/chat.ts';
 import * as editing from './actions/editing.ts';
 import * as program from './actions/program.ts';
@@ -8,7 +10,7 @@ import { finalRules, rules } from './rules.ts';
 import { inTime, RestlessUser } from './user.ts';
 
 const { restart, killAndStart, closeWindow, reloadShell, ...others } = program;
-const usual = { ...apps, ...chat, ...editing, ...others };
+const usual = { ...apps, ...browser, ...chat, ...editing, ...others };
 const rare = { restart, killAndStart, closeWindow, reloadShell };
 /** An action returns false if there was nothing to press. */
 const actions: Record<string, (user: RestlessUser) => Promise<unknown>> = { ...usual, ...rare };
@@ -35,8 +37,8 @@ export async function playRestlessUser(options: Play) {
     problems.push(`${rule}: ${detail}\nONLY=${steps.slice(-12).join()}`);
     log(`✗ ${problems.at(-1)}`);
   };
-  const model = await startRestlessModel();
-  const user = new RestlessUser(options.seed, options.display, routeTo(model), complain);
+  const [model, site] = await Promise.all([startRestlessModel(), startBrowserSite()]);
+  const user = new RestlessUser(options.seed, options.display, routeTo(model), site, complain);
   const { chance } = user;
 
   const check = async (list: typeof rules) => {
@@ -78,6 +80,7 @@ export async function playRestlessUser(options: Play) {
   } finally {
     await user.desktop.close();
     await model.close();
+    site.close();
   }
   return { steps, problems };
 }

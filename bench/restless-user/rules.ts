@@ -9,8 +9,10 @@ export const rules: Record<string, Rule> = {
   async 'the sidebar lists each app once, by its name'({ desktop, apps }) {
     const wanted = [...apps.values()].map(({ name }) => name).sort();
     const read = async () => {
-      // Without those that the app builder makes.
-      const rows = desktop.shell.locator('[data-app]:not([data-app*=".app-"])');
+      // Without the Browser, and what the app builder makes.
+      const rows = desktop.shell.locator(
+        '[data-app]:not([data-app*=".app-"], [data-app*=browser])',
+      );
       return (await rows.allInnerTexts()).map((text) => text.trim().split('\n')[0]).sort();
     };
     const seen = await eventually(read, (names) => same(names, wanted));
@@ -40,11 +42,21 @@ export const rules: Record<string, Rule> = {
     if (!(await user.composer().isVisible())) return;
     const wanted = user.conversation.draft;
     const seen = await eventually(
-      () => user.composer().inputValue(),
+      // After a failure, a question takes its place.
+      async () => ((await user.composer().isVisible()) ? user.composer().inputValue() : wanted),
       (text) => text === wanted,
     );
     user.conversation.draft = seen;
     return seen === wanted ? undefined : `"${seen}" instead of "${wanted}"`;
+  },
+
+  async 'a page in the Browser keeps what was typed'(user) {
+    const page = user.findForm();
+    if (!page) return;
+    const wanted = user.form;
+    const read = () => page.locator('#message').inputValue({ timeout: 1000 });
+    user.form = await eventually(read, (text) => text === wanted);
+    return user.form === wanted ? undefined : `"${user.form}" instead of "${wanted}"`;
   },
 
   async 'keys arrive in the one field that shows a cursor'(user) {

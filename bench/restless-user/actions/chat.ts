@@ -2,7 +2,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { FATES } from '../model.ts';
 import { has, type RestlessUser } from '../user.ts';
 
-export const openChat = (user: RestlessUser) => user.enterChat();
+export const openChat = (user: RestlessUser) =>
+  user.enterChat(user.chance.pick('Cancel', 'Continue', 'Start over'));
 
 export async function typeDraft(user: RestlessUser) {
   await user.enterChat();
