@@ -15,6 +15,7 @@ export function createKit(
   replies: Record<string, unknown>,
 ) {
   const MAX_COLOUR_DIFFERENCE = 40;
+  const PIXELS_PER_MOVE = 5;
   /** What leaves no trace on the page. */
   const effects: string[] = [];
   const answers: (string | boolean)[] = [];
@@ -105,7 +106,7 @@ export function createKit(
     },
     isOn: (label: string, near?: string) => isOn(find('toggle', label, near)),
 
-    /** The points of a line, with enough in between that each stroke is seen. */
+    /** The points that a mouse reports on a line through these places. */
     trace(target: string, places: Percent[]) {
       const element = find('surface', target);
       element.scrollIntoView({ block: 'center', behavior: 'instant' });
@@ -113,11 +114,12 @@ export function createKit(
       return corners.flatMap((corner, index) => {
         const last = corners[index - 1];
         if (!last) return [corner];
-        const between = (part: number) => ({
-          x: last.x + (corner.x - last.x) * part,
-          y: last.y + (corner.y - last.y) * part,
-        });
-        return [0.2, 0.4, 0.6, 0.8, 1].map(between);
+        const [width, height] = [corner.x - last.x, corner.y - last.y];
+        const count = Math.ceil(Math.hypot(width, height) / PIXELS_PER_MOVE);
+        return Array.from({ length: count }, (_, at) => ({
+          x: last.x + (width * (at + 1)) / count,
+          y: last.y + (height * (at + 1)) / count,
+        }));
       });
     },
 
