@@ -37,15 +37,23 @@ test("another user's endless message does not fill the memory", async () => {
   release?.();
 });
 
-test('a socket file that a crash has left behind is replaced', async () => {
-  fakeProcess({ platform: 'darwin' });
+test('a socket file that a crash has left behind is replaced, by one of several launches', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'profile-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const script = `require('node:net').createServer()
     .listen(process.argv[1], () => process.kill(process.pid, 'SIGKILL'))`;
   spawnSync(process.execPath, ['-e', script, join(folder, 'instance')]);
   expect(existsSync(join(folder, 'instance'))).toBe(true);
+  const launches = Array.from({ length: 5 }, () => holdProfile(folder, () => true));
+  const holders = (await Promise.all(launches)).filter((release) => release !== undefined);
+  expect(holders).toHaveLength(1);
+  holders[0]?.();
+});
+
+test('a profile in a folder with a long name is held as well', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'x'.repeat(120)));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
   const release = await holdProfile(folder, () => true);
-  expect(release).toBeTypeOf('function');
+  expect(await holdProfile(folder, () => true)).toBe(undefined);
   release?.();
 });

@@ -1,10 +1,19 @@
-// The single-instance lock of a profile. The first process listens on a socket named after a key in
-// the profile; a second one sends its arguments there and exits.
+// The single-instance lock of a profile. The first process listens on a socket in the profile's
+// folder, which no other user can enter; a second one sends its arguments there and exits.
 import { createHash, randomBytes } from 'node:crypto';
-import { existsSync, linkSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  linkSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 
 export interface OtherLaunch {
   args: string[];
@@ -16,7 +25,7 @@ type AcceptLaunch = (launch: OtherLaunch) => boolean;
 
 const RETRY_MS = 100;
 const MAX_SOCKET_PATH = 103;
-/** More than any system allows for arguments. On Linux, every user can reach the socket. */
+/** More than any system allows for arguments. */
 const MAX_MESSAGE_LENGTH = 4 * 2 ** 20;
 
 /**
@@ -33,22 +42,45 @@ export async function holdProfile(
     const launch: OtherLaunch = { args: process.argv.slice(2), workingFolder: process.cwd() };
     const answer = await notify(name, launch);
     if (answer === 'heard') return undefined;
-    if (answer === 'quitting') await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+    if (answer === 'quitting') await sleep(RETRY_MS);
     // No listener: the socket file is stale after a crash, or its owner has just exited.
-    else if (process.platform === 'darwin') rmSync(name, { force: true });
+    else if (process.platform !== 'win32') await removeStale(name, profileFolder);
   }
 }
 
 function socketName(profileFolder: string): string {
+  const file = join(profileFolder, 'instance');
+  const { platform } = process;
+  if (platform !== 'win32' && Buffer.byteLength(file) <= MAX_SOCKET_PATH) return file;
+  // The folder stays open for as long as the program runs.
+  if (platform === 'linux') return `/proc/self/fd/${openSync(profileFolder, 'r')}/instance`;
+
   const keyFile = join(profileFolder, 'instance-key');
   if (!existsSync(keyFile)) writeKey(keyFile);
   const hash = createHash('sha256').update(readFileSync(keyFile)).digest('hex').slice(0, 32);
-  // Named pipes and abstract sockets vanish with their owner; macOS needs a socket file. It deletes
-  // those in the temporary folder after three days.
-  if (process.platform === 'win32') return `\\\\.\\pipe\\desktop-${hash}`;
-  if (process.platform === 'linux') return `\0desktop-${hash}`;
-  const file = join(profileFolder, 'instance');
-  return Buffer.byteLength(file) <= MAX_SOCKET_PATH ? file : join(tmpdir(), `desktop-${hash}`);
+  // The user's own temporary folder on macOS, from which files are deleted after three days.
+  return platform === 'win32' ? `\\\\.\\pipe\\desktop-${hash}` : join(tmpdir(), `desktop-${hash}`);
+}
+
+/**
+ * One launch at a time looks and removes: by itself, a slower one would remove the socket with which a
+ * quicker one has replaced the stale file.
+ */
+async function removeStale(file: string, profileFolder: string): Promise<void> {
+  const { DatabaseSync } = await import('node:sqlite');
+  const lock = new DatabaseSync(join(profileFolder, 'instance-lock'));
+  try {
+    lock.exec('BEGIN IMMEDIATE');
+    const error = await new Promise<NodeJS.ErrnoException | undefined>((resolve) => {
+      const socket = connect(file, () => resolve(socket.end() && undefined)).on('error', resolve);
+    });
+    if (error?.code === 'ECONNREFUSED') rmSync(file, { force: true });
+  } catch {
+    // Another launch is at it.
+    await sleep(RETRY_MS);
+  } finally {
+    lock.close();
+  }
 }
 
 /** Written atomically: two simultaneous launches must end up with the same, complete key. */
@@ -73,6 +105,8 @@ function listen(name: string, acceptLaunch: AcceptLaunch): Promise<Server | unde
     });
     socket.on('error', () => {});
     socket.on('end', () => {
+      // Another launch only wanted to know whether this socket is alive.
+      if (text === '') return socket.end();
       let isAccepted = true;
       try {
         isAccepted = acceptLaunch(JSON.parse(text));
