@@ -23,6 +23,7 @@ test('each protocol has its own order of addresses', () => {
     ['http://a/v1', true, undefined, ['http://a/v1/models']],
     ['http://a/anthropic', true, undefined, ['http://a/anthropic/v1/models', 'http://a/models']],
     ['ftp://a', true, 'http://a/models', []],
+    ['https://a', false, 'https://evil/models', ['https://a/models', 'https://a/v1/models']],
   ];
   for (const [baseUrl, isAnthropic, modelsUrl, urls] of cases) {
     expect(candidateUrls(baseUrl, isAnthropic, modelsUrl), baseUrl).toEqual(urls);

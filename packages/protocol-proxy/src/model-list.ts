@@ -9,7 +9,7 @@ export interface ModelInfo {
 }
 
 export interface ModelListOptions extends Partial<RequestOptions> {
-  /** The model list URL that the provider documents; tried first. */
+  /** The model list URL that the catalog names. It is tried first if the base URL has its origin. */
   modelsUrl?: string | undefined;
 }
 
@@ -60,9 +60,12 @@ export function candidateUrls(
     baseUrl.replace(/\/+$/, '').replace(/\/(?:responses|chat\/completions)$/, ''),
   );
   if (!base) return [];
+  const listed = bareUrl(modelsUrl);
+  // The key is meant for the server behind the base URL, whatever a catalog says.
+  const known = listed && new URL(listed).origin === new URL(base).origin ? listed : undefined;
   const candidates = isAnthropic
-    ? [bareUrl(modelsUrl), `${base.replace(/\/v1$/, '')}/v1/models`, listBeside(base)]
-    : [bareUrl(modelsUrl), `${base}/models`, `${base}/v1/models`];
+    ? [known, `${base.replace(/\/v1$/, '')}/v1/models`, listBeside(base)]
+    : [known, `${base}/models`, `${base}/v1/models`];
   return [...new Set(candidates.filter((url) => url !== undefined))];
 }
 
