@@ -19,10 +19,8 @@ export default async function setUp(): Promise<() => Promise<void>> {
     const profile = join(desktop.userData, WEB_PROFILE_FOLDER);
     // Every test starts without anything that a page has stored.
     rmSync(join(profile, 'Default', 'Storage'), { recursive: true, maxRetries: 5 });
-    // Desktops with the same key would take each other for a second launch.
-    rmSync(join(profile, 'instance-key'));
-    // A socket on macOS, which cannot be copied.
-    rmSync(join(profile, 'instance'), { force: true });
+    // On Windows, desktops with the same key would take each other for a second launch.
+    rmSync(join(profile, 'instance-key'), { force: true });
     process.env.KIVOSTRELL_TEST_PROFILE = profile;
   } catch (error) {
     // A throw would cancel the whole run. If the desktop is broken, its tests will say how.
