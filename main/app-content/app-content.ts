@@ -144,7 +144,8 @@ async function serveLibrary(path: string[], request: Request): Promise<Response>
 export function answerBlankPage(): Response {
   const headers = {
     'content-type': 'text/html; charset=utf-8',
-    'content-security-policy': "default-src 'none'",
+    // The desktop's own script connects to its server.
+    'content-security-policy': "default-src 'none'; connect-src 'self'",
     'cache-control': 'no-store',
   };
   return new Response('<!doctype html><title></title>', { headers });
