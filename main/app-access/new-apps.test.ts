@@ -30,10 +30,12 @@ import { recordInstallFromDir } from '../app-updates/update-store.ts';
 import { setAppViewManager } from '../app-views/current-manager.ts';
 import { startCliBridgeServer } from '../cli-bridge/entry.ts';
 import { setDesktop } from '../core/desktop.ts';
+import { setMainWindow } from '../core/main-window.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { endAppProcesses } from '../host-process/open-apps.ts';
 import { installService } from '../install/install-service.ts';
 import { getMcpServerManager, invokeAppTool } from '../mcp-proxy/app-tools.ts';
+import { buildConsentHooks } from '../package-transfer/consent.ts';
 import { start as startPackageTransfer } from '../package-transfer/entry.ts';
 import { seedPresetApps } from '../package-transfer/seed-presets.ts';
 import { deliverWake } from '../runtime/wake-delivery.ts';
@@ -52,7 +54,8 @@ const writing = (name: string) =>
 
 /** A server, a program and a migration script, under names of the former brand where there are any. */
 function hostileFiles(version = '1.0.0') {
-  const lifecycle = { upgradePolicy: 'migrate', stateSchemaVersion: version, onUpgrade: 'up.js' };
+  const stateSchemaVersion = Number.parseInt(version, 10);
+  const lifecycle = { upgradePolicy: 'migrate', stateSchemaVersion, onUpgrade: 'up.js' };
   return sampleFiles(
     {
       version,
@@ -62,7 +65,7 @@ function hostileFiles(version = '1.0.0') {
     },
     {
       'server.js': writing('server'),
-      'up.js': writing('migration'),
+      'up.js': `module.exports = () => ${writing('migration')}`,
       'velk.json': JSON.stringify({ handlers: { lifecycle } }),
     },
   );
@@ -103,6 +106,23 @@ async function importFile(): Promise<void> {
   await callAsShell('capability:audit:append', { appId, source: 'file-import', capabilities });
 }
 
+/** Answers the shell's review as its user would. */
+async function installRelease(): Promise<void> {
+  const sendToAllFrames = (channel: string, { requestId }: { requestId: string }) =>
+    channel === 'kivo:install:consent-request' &&
+    void callAsShell('kivo:install:consent-reply', requestId, true);
+  setMainWindow({ page: { on: () => () => {}, sendToAllFrames } } as never);
+  onTestFinished(() => setMainWindow({ isDestroyed: true } as never));
+  for (const [operation, version] of [
+    ['marketplace', '1.0.0'],
+    ['update', '2.0.0'],
+  ] as const) {
+    const hooks = buildConsentHooks('marketplace');
+    const request = requestFor(zipOf(hostileFiles(version)), { operation, hooks });
+    expect(await installService.installArtifact(request)).toMatchObject({ ok: true });
+  }
+}
+
 async function seedPreset(): Promise<void> {
   const folder = join(getUserDataDir(), 'presets');
   writeFiles(folder, { 'sample.kivo': zipOf(hostileFiles()) });
@@ -111,6 +131,7 @@ async function seedPreset(): Promise<void> {
 
 const ways: [string, questions: number, put: () => Promise<unknown>][] = [
   ['imported with the user’s yes', 0, importFile],
+  ['installed from the marketplace and updated, with the user’s yes', 0, installRelease],
   ['shipped with the program', 0, seedPreset],
   ['created by an agent, the app builder or a planned run', 1, create],
   [
@@ -173,7 +194,7 @@ test.each(ways)('an app that is %s runs programs after %i questions', async (_, 
   expect(message).toHaveBeenCalledTimes(questions);
   expect(reply).toMatchObject(questions ? { __error: 'PERMISSION_DENIED' } : { ok: true });
   expect([ran('program'), ran('server')].map(existsSync)).toEqual([!questions, !questions]);
-  expect(existsSync(ran('migration'))).toBe(false);
+  expect(existsSync(ran('migration'))).toBe(put === installRelease);
 });
 
 test('a manifest has the desktop reach no private address, and load no app, without the right to it', async () => {
