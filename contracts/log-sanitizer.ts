@@ -17,6 +17,7 @@ export const REDACT_PATTERNS: readonly RedactPattern[] = [
   { re: /\b\d{1,3}(?:\.\d{1,3}){3}\b/g, label: '[IP]' },
   { re: /\b\d{4}(?:[-\s]?\d{4}){3}\b/g, label: '[CARD]' },
   { re: /\/Users\/[^\s/]+\//g, label: '/Users/[USER]/' },
+  { re: /\/home\/[^\s/]+(?=[\s/"')]|$)/gm, label: '/home/[USER]' },
   // Also with escaped backslashes, and as the slashes of a file URL. The name may hold spaces.
   { re: /C:[\\/]+Users[\\/]+[^\\/:*?"<>|\r\n]+[\\/]+/gi, label: 'C:\\Users\\[USER]\\' },
   { re: search('eyJ', findJsonWebToken), label: '[JWT]' },
@@ -33,7 +34,7 @@ export const REDACT_PATTERNS: readonly RedactPattern[] = [
  */
 const MAY_BE_PRIVATE = new RegExp(
   [
-    /@|[Uu][Ss][Ee][Rr][Ss]|eyJ|-----BEGIN|Bearer|\\u|(?:sk-|key_)[\w-]{20}/,
+    /@|[Uu][Ss][Ee][Rr][Ss]|\/home\/|eyJ|-----BEGIN|Bearer|\\u|(?:sk-|key_)[\w-]{20}/,
     /(?:\b|\\[bfnrt])(?:\d{3}[-.]?\d{3,4}[-.]?\d{4}|\d{1,3}(?:\.\d{1,3}){3})\b/,
     /\d{4}(?:(?:[-\s]|\\[bfnrt])?\d{4}){3}/,
   ]

@@ -19,6 +19,8 @@ interface BundleOpts {
   crashDir?: string;
   /** Gets the whole text of each log, also of a rotated one. */
   sanitize(text: string): string;
+  /** Keys that must not leave the computer, wherever they stand. */
+  secrets?: readonly string[];
   maxBundleBytes?: number;
   appMetadata: { version: string; platform: string; locale: string };
 }
@@ -45,12 +47,12 @@ type StagedFile = CandidateFile & { content: Buffer };
 
 /** The result can still exceed the cap; the service's own limit then decides. */
 export async function bundleFeedbackLogs(options: BundleOpts) {
-  const { maxBundleBytes = DEFAULT_MAX_BUNDLE, sanitize, appMetadata } = options;
+  const { maxBundleBytes = DEFAULT_MAX_BUNDLE, appMetadata } = options;
   const files: StagedFile[] = [];
   const leftOut: string[] = [];
   let budget = maxBundleBytes * RAW_BUDGET_MULTIPLIER;
   for (const candidate of await collectCandidates(options)) {
-    const content = candidate.size <= budget && (await readSanitized(candidate, sanitize));
+    const content = candidate.size <= budget && (await readSanitized(candidate, options));
     if (content) {
       files.push({ ...candidate, content });
       budget -= candidate.size;
@@ -104,10 +106,13 @@ function classifyLogFile(name: string): number {
  * Undefined for a file that can't be read, such as a log that was rotated after the listing, and
  * for an archive that can't be unpacked, because it can't be sanitised either.
  */
-async function readSanitized({ absSource }: CandidateFile, sanitize: BundleOpts['sanitize']) {
+async function readSanitized({ absSource }: CandidateFile, options: BundleOpts) {
+  const { secrets = [] } = options;
+  const sanitize = (text: string) =>
+    options.sanitize(secrets.reduce((rest, one) => rest.replaceAll(one, '[API_KEY]'), text));
   const raw = await readFile(absSource).catch(() => undefined);
   if (!raw) return undefined;
-  if (absSource.endsWith('.dmp')) return maskDump(raw);
+  if (absSource.endsWith('.dmp')) return maskDump(raw, secrets);
   if (!absSource.endsWith('.gz')) return Buffer.from(sanitize(raw.toString()));
   const unpacked = await promisify(gunzip)(raw, { maxOutputLength: MAX_UNPACKED_BYTES }).catch(
     () => undefined,

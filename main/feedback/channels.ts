@@ -7,6 +7,7 @@ import { getDesktop } from '../core/desktop.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { getFeedbackServiceUrl } from '../core/service-addresses.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
+import { getSecretRoot, listSecretValues } from '../secrets/app-secret-store.ts';
 import { omitAppMessages } from './app-messages.ts';
 import { bundleFeedbackLogs } from './bundle.ts';
 import { FeedbackUploadError, postReport, uploadFeedbackLogs } from './service-client.ts';
@@ -34,6 +35,7 @@ async function uploadLogs(locale: string): Promise<UploadResponse> {
       logsDir: getLogsDir(),
       crashDir: getDesktop().crashFolder,
       sanitize: (text) => sanitizeLogFile(omitAppMessages(text)),
+      secrets: listSecretValues(getSecretRoot()),
       appMetadata: { version, platform, locale },
     });
     const metadata = { appVersion: version, platform, locale };

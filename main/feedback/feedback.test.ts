@@ -105,6 +105,8 @@ test('logs and reports reach the service through the configured proxy', async ()
 test('secrets in a crash dump are overwritten without moving any other byte', () => {
   const dump = (...secrets: string[]) =>
     Buffer.from(`MDMP\xff\0MY_API_KEY=${secrets.join('\0\xfe')}\0`, 'latin1');
-  const secrets = ['short', `sk-${'a'.repeat(30)}`, 'someone@example.org'];
-  expect(maskDump(dump(...secrets))).toEqual(dump(...secrets.map((one) => '*'.repeat(one.length))));
+  const secrets = ['short', `sk-${'a'.repeat(30)}`, 'someone@example.org', 'AIza-of-the-user'];
+  expect(maskDump(dump(...secrets), ['AIza-of-the-user'])).toEqual(
+    dump(...secrets.map((one) => '*'.repeat(one.length))),
+  );
 });

@@ -9,8 +9,9 @@ const secretPatterns = [
   /(?<![\w.-])[\w.-]{2,64}@[\w-]{2,63}(?:\.[a-z]{2,63}){1,4}/g,
 ];
 
-export function maskDump(dump: Buffer): Buffer {
-  const mask = (text: string, pattern: RegExp) =>
-    text.replace(pattern, (secret) => '*'.repeat(secret.length));
-  return Buffer.from(secretPatterns.reduce(mask, dump.toString('latin1')), 'latin1');
+export function maskDump(dump: Buffer, secrets: readonly string[] = []): Buffer {
+  const mask = (text: string, pattern: RegExp | string) =>
+    text.replaceAll(pattern, (secret) => '*'.repeat(secret.length));
+  const masked = [...secrets, ...secretPatterns].reduce(mask, dump.toString('latin1'));
+  return Buffer.from(masked, 'latin1');
 }

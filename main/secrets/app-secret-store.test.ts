@@ -17,6 +17,7 @@ import {
   deleteAppSecret,
   hasAppSecret,
   hasLegacyEncryptedSecret,
+  listSecretValues,
   migrateLegacyEncryptedSecret,
   readAppSecret,
   writeAppSecret,
@@ -53,6 +54,13 @@ test('a secret round-trips, and its files reveal nothing to others', () => {
     null,
     false,
   ]);
+});
+
+test('all keys can be listed, also those in a saved list of model routes', () => {
+  writeAppSecret(root, 'app', 'token', 'AIza-of-an-app');
+  const routes = [{ name: 'A long name of a route', apiKey: 'AIza-of-a-route' }, { apiKey: '' }];
+  writeAppSecret(root, 'shell', 'routes', JSON.stringify(routes));
+  expect(listSecretValues(root).sort()).toEqual(['AIza-of-a-route', 'AIza-of-an-app']);
 });
 
 test('legacy secrets are migrated and leave no plain text behind', () => {

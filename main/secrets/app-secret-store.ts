@@ -2,15 +2,23 @@
 // master key stored next to them. The system's credential store is never used, because it could
 // show a password prompt after every upgrade.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import {
+  chmodSync,
+  existsSync,
+  globSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { basename, join } from 'node:path';
 import {
   createFileSync,
   randomSuffix,
   renameWithRetrySync,
 } from '@kivostrell/node-kit/atomic-write';
 import { messageOf } from '../../contracts/message-of.ts';
-import { isRecord } from '../../contracts/records.ts';
+import { isRecord, isText } from '../../contracts/records.ts';
 import { reportDamagedFile } from '../core/damage-reports.ts';
 import { getDotFolder } from '../core/paths.ts';
 
@@ -22,6 +30,9 @@ interface SecretEnvelope {
   tag: string;
   ciphertext: string;
 }
+
+/** Shorter ones would also match ordinary words. */
+const MIN_SECRET_LENGTH = 8;
 
 export const getSecretRoot = () => join(getDotFolder(), 'app-data');
 
@@ -68,6 +79,30 @@ export function readAppSecret(root: string, appId: string, key: string): string 
 /** Whether something is stored, readable or not. */
 export const hasAppSecret = (root: string, appId: string, key: string): boolean =>
   existsSync(fileOf(root, appId, key, 'v2.json')) || existsSync(fileOf(root, appId, key, 'txt'));
+
+/** The keys and tokens of the user and of all apps, to keep them out of what leaves the computer. */
+export function listSecretValues(root: string): string[] {
+  const values = globSync('*/secrets/*.v2.json', { cwd: root }).flatMap((file) => {
+    const [appId = ''] = file.split(/[\\/]/);
+    const value = readAppSecret(root, appId, basename(file, '.v2.json'));
+    return value === null ? [] : secretsIn(value);
+  });
+  return [...new Set(values)].filter((value) => value.length >= MIN_SECRET_LENGTH);
+}
+
+/** Some hold a list of records with a key each. */
+function secretsIn(value: string): string[] {
+  const found: string[] = [];
+  try {
+    JSON.parse(value, (name, part) => {
+      if (isText(part) && /key|token|secret|password/i.test(name)) found.push(part);
+      return part;
+    });
+  } catch {
+    return [value];
+  }
+  return found;
+}
 
 export const hasLegacyEncryptedSecret = (root: string, appId: string, key: string): boolean =>
   existsSync(fileOf(root, appId, key, 'enc'));
