@@ -6,12 +6,11 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { WEB_PROFILE_FOLDER } from '../main/core/paths.ts';
-import { buildIfChanged } from '../scripts/build/builder.ts';
-import { buildSteps } from '../scripts/build/steps.ts';
 import { openDesktop } from './desktop-driver.ts';
+import { ensureBuilt } from './ensure-built.ts';
 
 export default async function setUp(): Promise<() => Promise<void>> {
-  await buildIfChanged(buildSteps);
+  await ensureBuilt();
   const home = mkdtempSync(join(tmpdir(), 'template-'));
   try {
     const desktop = await openDesktop({ home });

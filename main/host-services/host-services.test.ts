@@ -18,8 +18,7 @@ import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import type { Desktop, OpenDialogOptions } from '@kivostrell/desktop-runtime/interface';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
-import { buildIfChanged } from '../../scripts/build/builder.ts';
-import { sharedLibrariesStep } from '../../scripts/build/shared-libraries.ts';
+import { ensureBuilt } from '../../testing/ensure-built.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { type Caller, dispatchCall } from '../ipc/registry.ts';
 import {
@@ -323,7 +322,7 @@ test('a library may take long to arrive, but not fall silent', async () => {
 });
 
 test('shipped libraries are read by plain names only', async () => {
-  await buildIfChanged([sharedLibrariesStep]);
+  await ensureBuilt('shared-libs');
   expect(await call('shared-lib:read', 'dayjs-1.11.10.min.js')).toContain('dayjs');
   expect(await call('shared-lib:read', '../../package.json')).toBeNull();
 });
