@@ -80,7 +80,7 @@ test('no request gets a file outside the public files of its own share', async (
   const hidden = [
     ...['setup.json', 'session.json', 'devlog.json', 'kivo.json', 'dna.db', 'dna.json', '.env'],
     ...['code/.git/config', 'logs/a.txt', 'lifecycle.jsonl', 'meta.json', 'branch/draft.js'],
-    ...['share-storage.db', 'share-storage.db-wal'],
+    ...['share-storage.db', 'share-storage.db-wal', 'server.js'],
     ...['uploads/1-payslip.pdf', 'uploads/1-payslip.pdf.upload.json'],
   ];
   const files = Object.fromEntries(hidden.map((path) => [path, 'PRIVATE']));
@@ -242,6 +242,9 @@ test('a PIN guards every stream, and five wrong ones lock the share', async () =
   expect((await get(share)).body).not.toContain('pin 4821');
   const [ann, eve, late] = [await visit(share), await visit(share), await visit(share)];
   await ann.call('auth.pin', { pin: 'pin 4821' });
+  const flooder = await visit(share);
+  flooder.socket.send('x'.repeat(5_000));
+  await flooder.closed;
   expect((await eve.call('loadData')).error?.code).toBe('PIN_REQUIRED');
   const codes = [];
   for (const pin of ['', 4821, 'pin 4822', 'pin 4821 ', 'x']) {

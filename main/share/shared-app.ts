@@ -1,6 +1,6 @@
 // What the share host reads of an app: its folder, its manifest, and which files are public.
 import { realpath } from 'node:fs/promises';
-import { relative, sep } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import { matchesGlob } from '../../contracts/manifest/globs.ts';
 import {
   type AppSharingCapabilities,
@@ -15,6 +15,7 @@ import { readServedManifest } from '../app-content/served-folder.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { getAppContainerDir } from '../app-home/app-paths.ts';
 import { resolveMount } from '../app-home/staging-mounts.ts';
+import { findServerEntry } from '../mcp-proxy/tool-declarations.ts';
 
 /** In an older layout the app's files lie directly in its container, beside these. */
 const containerEntries = /^(meta\.json$|(main|branch)([.~-][^/]*)?\/)/;
@@ -62,7 +63,10 @@ export async function findPublicFile(
   const path = decodePath(rawPath);
   if (!folder || path === undefined) return undefined;
   const globs = capabilities?.http_serve_globs;
+  // The app's server runs on this computer only, and its code may hold what no visitor should read.
+  const server = findServerEntry(folder)?.script;
   const isPublic = (name: string) =>
+    join(folder, name).toLowerCase() !== server?.toLowerCase() &&
     !isPrivate(name.toLowerCase(), folder === getAppContainerDir(appId)) &&
     (globs?.some((glob) => matchesGlob(name, glob)) ?? true);
   const file = isPublic(path) ? await findFileInside(folder, path.split('/')) : undefined;

@@ -2,12 +2,14 @@
 import type { Duplex } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
 import { RPC_STREAM_MARKER } from '@kivostrell/share-relay/protocol';
-import { hasTimeLeft, waitForSlice } from './time-slice.ts';
+import { hasTimeLeft, spendTime, waitForSlice } from './time-slice.ts';
 import { forgetReplies, limitUnreadReplies } from './unread-replies.ts';
 import { type RpcDispatchDeps, VisitorSession } from './visitor-session.ts';
 
 const HEADER_TIMEOUT_MS = 5000;
 const LINE_BUFFER_MAX = 4 * 1024 * 1024;
+/** Enough for the header and the PIN: what a visitor may make the desktop read before that. */
+const LINE_BEFORE_PIN_MAX = 4 * 1024;
 
 /** `httpFallback` gets the stream from its first byte, and must start reading it at once. */
 export function routeIncomingStream(
@@ -37,6 +39,9 @@ function dispatchRpcStream(stream: Duplex, preamble: Buffer, deps: RpcDispatchDe
   const lines: string[] = [];
   let partialLine = '';
   let session: VisitorSession | undefined;
+  /** Rounded, so that ordinary visitors take turns. */
+  let usedMs = 0;
+  const isTooLong = (line: string) => !session?.isAdmitted && line.length > LINE_BEFORE_PIN_MAX;
 
   const receive = (chunk: Buffer) => {
     const parts = decoder.write(chunk).split('\n');
@@ -54,13 +59,18 @@ function dispatchRpcStream(stream: Duplex, preamble: Buffer, deps: RpcDispatchDe
       if (stream.writableNeedDrain) return void stream.pause();
       if (!hasTimeLeft()) {
         stream.pause();
-        return waitForSlice(consume);
+        return waitForSlice(consume, usedMs);
       }
       const line = lines.shift() ?? '';
-      if (session) session.handleEnvelope(line);
-      else session = acceptHeader(line, stream, deps);
+      if (isTooLong(line)) return abort(stream, 'long line before the PIN');
+      const tookMs = spendTime(() => {
+        if (session) session.handleEnvelope(line);
+        else session = acceptHeader(line, stream, deps);
+      });
+      usedMs += Math.floor(tookMs / 10) * 10;
       limitUnreadReplies(stream);
     }
+    if (isTooLong(partialLine)) return abort(stream, 'long line before the PIN');
     stream.resume();
   };
 

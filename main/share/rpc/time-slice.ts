@@ -1,29 +1,56 @@
 // All visitors together get only a slice of each turn of the event loop, so that a crowd, or one
-// visitor with many calls, cannot freeze the desktop.
+// visitor with many or long calls, cannot freeze the desktop.
 
 const SLICE_MS = 4;
+/** A call can't be interrupted. The time that it took too long is left to the desktop so many times. */
+const REST_FACTOR = 9;
+
+interface Waiting {
+  resume(): void;
+  usedMs: number;
+}
 
 let sliceEnd: number | undefined;
-const waiting = new Set<() => void>();
+let overrunMs = 0;
+const waiting = new Set<Waiting>();
 
 export function hasTimeLeft(): boolean {
   if (sliceEnd === undefined) {
     sliceEnd = performance.now() + SLICE_MS;
-    setImmediate(startNextSlice);
+    setImmediate(endSlice);
   }
   return performance.now() < sliceEnd;
 }
 
-/** Call after `hasTimeLeft` has said no. Work resumes in the order in which it began to wait. */
-export function waitForSlice(resume: () => void): void {
-  waiting.add(resume);
+/** Runs one call and returns the time that it took. */
+export function spendTime(call: () => void): number {
+  const startedAt = performance.now();
+  call();
+  const tookMs = performance.now() - startedAt;
+  overrunMs += Math.max(0, tookMs - SLICE_MS);
+  return tookMs;
+}
+
+/**
+ * Call after `hasTimeLeft` has said no. Whoever has used the least time resumes first, and among
+ * equals whoever has waited longest.
+ */
+export function waitForSlice(resume: () => void, usedMs: number): void {
+  waiting.add({ resume, usedMs });
+}
+
+function endSlice(): void {
+  const restMs = overrunMs * REST_FACTOR;
+  overrunMs = 0;
+  if (restMs > 0) setTimeout(startNextSlice, restMs);
+  else startNextSlice();
 }
 
 function startNextSlice(): void {
   sliceEnd = undefined;
-  for (const resume of waiting) {
+  for (const one of [...waiting].sort((a, b) => a.usedMs - b.usedMs)) {
     if (!hasTimeLeft()) return;
-    waiting.delete(resume);
-    resume();
+    waiting.delete(one);
+    one.resume();
   }
 }

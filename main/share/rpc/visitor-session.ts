@@ -42,6 +42,10 @@ export class VisitorSession {
     this.#isPinAccepted = !share.pin;
   }
 
+  get isAdmitted(): boolean {
+    return this.#isPinAccepted;
+  }
+
   /** A line without an id cannot be answered, and is dropped. */
   handleEnvelope(line: string): void {
     const request = parseEnvelope(line);
