@@ -157,6 +157,9 @@ test('a question about a file waits for the file, and holds up no other chat', a
     expect.stringContaining('img_1'),
     'What is it?',
   ]);
+  // Else these answers would reach the next test's platform.
+  await expect.poll(() => feishu.shown().at(-1)).toBe('re: What is it?');
+  await expect.poll(() => feishu.shown('oc_team')).toEqual(['re: elsewhere']);
 });
 
 test('refused credentials end in an error, an outage does not, and a start replaces the retry', async () => {

@@ -1,6 +1,7 @@
 // Runs the agent for one message and collects its answer: WeChat cannot edit what was sent.
 import { createHash } from 'node:crypto';
 import type { FileLimit } from '@kivostrell/kivoagent/events';
+import { noFiles } from '@kivostrell/kivoagent/files/file-limit';
 import { messageOf } from '../../contracts/message-of.ts';
 import type { ImBridgeContext } from '../im/bridge-context.ts';
 import { getImTranslator } from '../im/texts.ts';
@@ -41,7 +42,7 @@ export async function runAgent(
   const sessionId = getWechatSessionId(ctx);
   let answer = '';
   let notice: string | undefined;
-  let fileLimit: FileLimit | undefined;
+  let fileLimit: FileLimit | undefined = noFiles;
   try {
     const events = context.engine.run({
       message: userText,

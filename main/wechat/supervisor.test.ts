@@ -27,7 +27,9 @@ async function* run(request: RunRequest): AsyncGenerator<KivoAgentEvent> {
     supervisor.suspend();
     supervisor.resume();
   }
-  yield { type: 'delta', text: 'Half' };
+  // Who knows what the answer quotes, before the run has ended?
+  const quote = message === 'stall' ? `\nfile: ${import.meta.filename}` : '';
+  yield { type: 'delta', text: `Half${quote}` };
   if (message === 'stall') await new Promise((done) => signal?.addEventListener('abort', done));
   signal?.throwIfAborted();
   if (message === 'replaced engine') {
@@ -141,7 +143,8 @@ test('a failure, an empty answer and a silent run are all reported in the chat',
     ...replies,
     '(empty answer)',
     'Cancelled',
-    'Half\n\n(The task did not respond for long and was stopped.)',
+    'Half\n\n\n(The task did not respond for long and was stopped.)',
+    expect.stringContaining('[File not sent: supervisor.test.ts]'),
   );
 });
 

@@ -1,5 +1,6 @@
 import type { KivoAgentEvent, RunEndedEvent, RunRequest } from '@kivostrell/kivoagent';
 import type { FileLimit } from '@kivostrell/kivoagent/events';
+import { noFiles } from '@kivostrell/kivoagent/files/file-limit';
 import type { CardChannel, ChannelThreadingToolContext } from './card-channel.ts';
 import { formatLarkError } from './lark-errors.ts';
 
@@ -113,7 +114,7 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
     );
     let text = '';
     let notice: string | undefined;
-    let fileLimit: FileLimit | undefined;
+    let fileLimit: FileLimit | undefined = noFiles;
     try {
       const events = config.engine.run({
         message: request.userText,

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { firstConfig, patchConfig } from './engine-config.ts';
 import type { KivoAgentEvent, RunEndedEvent } from './events.ts';
+import { noFiles } from './files/file-limit.ts';
 import type {
   CreateKivoAgentEngine,
   DueJob,
@@ -183,7 +184,8 @@ class Engine implements KivoAgentEngine {
     } catch (error) {
       live.session = undefined;
       emit(errorEvent(toRunError(error)));
-      emit(this.#unstarted(runId, sessionId));
+      const fileLimit = request.askAtDesktop && noFiles;
+      emit({ ...this.#unstarted(runId, sessionId), ...(fileLimit && { fileLimit }) });
     }
   }
 

@@ -4,6 +4,9 @@ import { join } from 'node:path';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import type { FileLimit } from '../events.ts';
 
+/** For the text of a run that has not ended properly. */
+export const noFiles: FileLimit = { folder: '', since: Number.POSITIVE_INFINITY, allowed: [] };
+
 /** The clock of a file system can be behind by this much. */
 const clockLagMs = 20;
 
