@@ -11,7 +11,7 @@ export interface ActionDefinition {
   needs?: readonly string[];
   /** An app from before capabilities existed needs to declare none of them. */
   allowsLegacy?: boolean;
-  /** It only works on what an earlier call has started, which the user has agreed to. */
+  /** It is harmless, or works on what an earlier call has started: it waits for no answer of the user. */
   needsNoAnswer?: boolean;
   /** Whether a package may call it while it is test-rendered, before the user has consented. */
   isAllowedBeforeInstall?: boolean;

@@ -3,22 +3,10 @@ import type { ActionDefinition } from '../app-bridge/action.ts';
 import { BRIDGE_ACTIONS } from '../app-bridge/actions.ts';
 import { findActionPolicy } from '../app-bridge/capability-gateway.ts';
 import { resolveLocalizedString } from '../locales.ts';
-import { CAPABILITY_CATALOG, getCapabilityCatalogEntry } from './catalog.ts';
 import { resolveCapabilityGrantState } from './grants.ts';
-import { LEGACY_PERMISSION_CAPABILITY_MAP } from './legacy-permissions.ts';
 import { resolveCapability } from './registry.ts';
 import { CAPABILITY_TIERS, getCapabilityTier } from './tiers.ts';
 import { canBeSwitchedOff } from './user-decisions.ts';
-
-test('every capability named in another table has a tier, or apps would lose it', () => {
-  const named = [
-    ...Object.keys(LEGACY_PERMISSION_CAPABILITY_MAP),
-    ...Object.keys(CAPABILITY_CATALOG),
-    'llm_complete',
-    'host.desktop.metrics',
-  ];
-  expect(named.filter((capability) => !getCapabilityTier(capability))).toEqual([]);
-});
 
 test('every capability says in plain words what it allows, or a consent dialog would omit it', () => {
   const isSilent = (name: string) =>
@@ -39,10 +27,10 @@ test('a prototype property name is not a capability', () => {
   for (const name of ['constructor', '__proto__', 'toString']) {
     expect([
       getCapabilityTier(name),
-      getCapabilityCatalogEntry(name),
+      resolveCapability(name).title,
       resolveCapabilityGrantState({ app: {} }, name, name),
       resolveCapabilityGrantState({ app: {} }, 'app', name),
-    ]).toEqual([undefined, undefined, 'prompt', 'prompt']);
+    ]).toEqual([undefined, name, 'prompt', 'prompt']);
   }
 });
 

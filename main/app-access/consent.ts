@@ -1,6 +1,5 @@
 // Asks the user at run time before an app uses a capability that a declaration alone doesn't grant.
 import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
-import { getCapabilityCatalogEntry } from '../../contracts/capabilities/catalog.ts';
 import { resolveCapability } from '../../contracts/capabilities/registry.ts';
 import { localizedNameOf, type SupportedLocale } from '../../contracts/locales.ts';
 import { readNormalizedManifest, readV2Manifest } from '../../contracts/package/app-dir-reader.ts';
@@ -52,15 +51,11 @@ export async function checkOrPromptWcvPermission(
   if (answer !== undefined) return answer;
   return askOnce(`${appId} ${capability}`, async () => {
     const isAllowed = await prompt(window, page, async (t, locale) => {
-      const known = getCapabilityCatalogEntry(capability);
-      const listed = resolveCapability(capability, locale === 'en' ? 'en' : 'zh');
-      const title = known?.title[locale] ?? capability;
-      const explanation = known?.description[locale] ?? listed.confirmRationale;
+      const { title, description } = resolveCapability(capability, locale === 'en' ? 'en' : 'zh');
+      const folders = listOutsideFolders(appId, capability).join('\n');
       return {
         message: t('consent.question', { app: await describeApp(appId, locale), title }),
-        detail: [explanation, ...listOutsideFolders(appId, capability), t('consent.remembered')]
-          .filter(Boolean)
-          .join('\n\n'),
+        detail: [description, folders, t('consent.remembered')].filter(Boolean).join('\n\n'),
       };
     });
     return isAllowed !== undefined && storeAnswer(appId, capability, isAllowed).granted;

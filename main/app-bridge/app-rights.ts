@@ -7,7 +7,7 @@ import {
 } from '../../contracts/app-bridge/capability-gateway.ts';
 import { BridgeError } from '../../contracts/app-bridge/errors.ts';
 import { declaredCapabilities } from '../../contracts/capabilities/legacy-permissions.ts';
-import { resolveCapability } from '../../contracts/capabilities/registry.ts';
+import { waitsForAnswer } from '../../contracts/capabilities/registry.ts';
 import { TRIAL_REFUSAL } from '../../contracts/review/trial-errors.ts';
 import {
   allowedCapabilities,
@@ -65,7 +65,7 @@ export function findRightToConfirm(
   if (needsNoAnswer) return undefined;
   for (const rule of [findActionPolicy(action)?.anyOf ?? [], needs ?? []]) {
     const held = rule.filter((name) => capabilities.includes(name));
-    if (held.length > 0 && held.every((name) => resolveCapability(name).preventBatchGrant)) {
+    if (held.length > 0 && held.every(waitsForAnswer)) {
       return held[0];
     }
   }

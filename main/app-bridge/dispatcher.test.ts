@@ -109,6 +109,7 @@ test('every action is refused if undeclared, switched off or malformed, and is t
 
 test("a view's manifest counts until the view is closed, since an update may replace it", async () => {
   const { outcome } = startApp('app.local.updated', { capabilities: ['network'] }, inertFamilies);
+  storeAnswer('app.local.updated', 'clipboard', true);
   const getManifest = () => ({ schema_version: 2, capabilities: ['clipboard'] });
   const outcomes = async (getViewEntry: () => object | undefined) => {
     setAppViewManager({ getManifest, getViewEntry } as never);

@@ -18,7 +18,7 @@ import { appendSandboxRuntimeTrace } from '../logs/sandbox-trace.ts';
 import { authorize, findRightToConfirm } from './app-rights.ts';
 import { noteCall } from './call-watch.ts';
 import type { ActionFamily, ServedAction } from './family.ts';
-import { answerTrialCopy, holdBack } from './trial-copy-calls.ts';
+import { answerTrialCopy, holdBack, isImitated } from './trial-copy-calls.ts';
 import { removeTrialDataWhenGone } from './trial-data.ts';
 
 /** The last one has the shell ask the user whether the main chat may run the task. */
@@ -115,7 +115,7 @@ async function serve(
   const payload = parsePayload(served.definition, given);
   const right = findRightToConfirm(action, served.definition, capabilities);
   if (copy) {
-    if (right && !findAnswer(appId, right)) throw holdBack(copy, action);
+    if (right && !isImitated(action) && !findAnswer(appId, right)) throw holdBack(copy, action);
     const serveIt = served.handle.bind(served);
     return answerTrialCopy(action, { appId, capabilities, frame, copy, payload, serve: serveIt });
   }

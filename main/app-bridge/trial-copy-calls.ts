@@ -94,6 +94,9 @@ const answers: Record<string, (call: TrialCall) => unknown> = {
   'llm:complete': (call) => call.serve(call.payload, { ...call, appId: call.copy.appId }),
 };
 
+/** Answered from the copy's own clipboard, so that it takes nothing from the user. */
+export const isImitated = (action: string) => action.endsWith('clipboard.read');
+
 export function answerTrialCopy(action: string, call: TrialCall): unknown {
   const answer = Object.hasOwn(answers, action) ? answers[action] : undefined;
   if (answer) return answer(call);

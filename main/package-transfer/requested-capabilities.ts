@@ -3,7 +3,7 @@ import {
   declaredCapabilities,
   toCapabilityName,
 } from '../../contracts/capabilities/legacy-permissions.ts';
-import { resolveCapability } from '../../contracts/capabilities/registry.ts';
+import { waitsForAnswer } from '../../contracts/capabilities/registry.ts';
 import { storedIdOf } from '../app-access/allowed-capabilities.ts';
 import { RUNS_PROGRAMS, storeAnswer } from '../app-access/answers.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
@@ -35,7 +35,7 @@ export function allowDeclaredRights(appId: string, folder: string): void {
     const isDecided = getAppPermissions()
       .list(storedIdOf(appId))
       .some(({ capability }) => toCapabilityName(capability) === toCapabilityName(right));
-    if (!isAsked && !isDecided && resolveCapability(right).preventBatchGrant) {
+    if (!isAsked && !isDecided && waitsForAnswer(right)) {
       storeAnswer(appId, right, true, folder);
     }
   }

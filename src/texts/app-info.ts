@@ -23,23 +23,3 @@ export const appInfoTexts = defineTexts({
   ported: { en: 'Ported from', zh: '移植自' },
   inspired: { en: 'Inspired by', zh: '灵感来源' },
 });
-
-/** By capability name. */
-export const capabilityLabels = defineTexts({
-  timer: { en: 'Timers', zh: '定时器' },
-  storage: { en: 'Storage', zh: '存储' },
-  notification: { en: 'Notifications', zh: '通知' },
-  network: { en: 'Network', zh: '网络' },
-  clipboard: { en: 'Clipboard', zh: '剪贴板' },
-  app_comm: { en: 'App Communication', zh: '应用通信' },
-  websocket: 'WebSocket',
-  sqlite: { en: 'SQLite Database', zh: 'SQLite 数据库' },
-  camera: { en: 'Camera', zh: '摄像头' },
-  location: { en: 'Location', zh: '位置' },
-  media_capture: { en: 'Screen Capture', zh: '屏幕捕获' },
-  filesystem: { en: 'File System', zh: '文件系统' },
-  local_network: { en: 'Local Network', zh: '本地网络' },
-  background_task: { en: 'Background Tasks', zh: '后台任务' },
-  device_control: { en: 'Device Control', zh: '设备控制' },
-  secure_credential: { en: 'Secure Credentials', zh: '安全凭证' },
-});

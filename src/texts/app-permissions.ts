@@ -38,26 +38,9 @@ export const appPermissionTexts = defineTexts({
   },
 });
 
-/** By permission name. */
+/** What a browser-style app declares for the sites in its tabs, and the switch of an app's own agent. */
 export const permissionLabels = defineTexts({
   app_agent_chat: { en: 'In-app agent chat', zh: '应用内 Agent 聊天' },
-  storage: { en: 'Storage', zh: '本地存储' },
-  database: { en: 'Database', zh: '数据库' },
-  notification: { en: 'Notifications', zh: '通知' },
-  network: { en: 'Network', zh: '网络访问' },
-  clipboard: { en: 'Clipboard', zh: '剪贴板' },
-  filesystem: { en: 'File access', zh: '文件选择' },
-  camera: { en: 'Camera', zh: '摄像头' },
-  microphone: { en: 'Microphone', zh: '麦克风' },
-  location: { en: 'Location', zh: '位置' },
-  media_capture: { en: 'Screen/media capture', zh: '屏幕/媒体捕获' },
-  kivoagent_invoke: { en: 'Legacy app AI invoke', zh: '旧版应用 AI 调用' },
-  'host.memory.read': { en: 'Memory read', zh: '记忆读取' },
-  lan_listen: { en: 'Local listener', zh: '本机监听' },
-  lan_network: { en: 'LAN access', zh: '局域网访问' },
-  auth: { en: 'Auth', zh: '账号授权' },
-  fullscreen: { en: 'Full screen', zh: '全屏' },
-  'host.embedded_webview': { en: 'Embedded browser', zh: '内嵌浏览器' },
   'clipboard-read': { en: 'Read the clipboard', zh: '读取剪贴板' },
   'clipboard-write': { en: 'Copy to the clipboard', zh: '写入剪贴板' },
   geolocation: { en: 'Location', zh: '位置' },

@@ -58,7 +58,7 @@ beforeAll(async () => {
   ];
   const external_roots = [{ id: 'notes', default: '~/notes', access: 'rw' }];
   writeApp(desktop, appId, { 'index.html': indexHtml }, { capabilities, external_roots });
-  await allowRights(desktop, appId, 'host.fs.external');
+  await allowRights(desktop, appId, 'host.fs.external', 'clipboard');
   page = await openApp(desktop, appId);
 });
 

@@ -127,7 +127,7 @@ test('opening an app offers its update, which keeps its data and unmerged edits'
   await checkScreen(desktop, 'app-update-details');
   await press('Skip this version');
   await details.getByText('Version 1.3.0 is skipped.').waitFor();
-  release('1.4.0', 'host.clipboard.read');
+  release('1.4.0', 'host.memory.read');
   await press('Check for updates');
   await press('Update');
   // The question appears above the details.

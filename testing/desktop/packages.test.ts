@@ -146,7 +146,7 @@ test('nothing is placed until the user has approved everything that the package 
       id: appId,
       name: 'Demanding',
       description: 'Asks for a lot.',
-      capabilities: ['ui', 'mcp', 'host.clipboard.read', 'host.memory.read', 'teleport'],
+      capabilities: ['ui', 'mcp', 'kivoagent_invoke', 'host.memory.read', 'teleport'],
       exports: [{ name: 'list', kind: 'read', mcp_instruction: 'Lists the notes.' }],
       mcp: { publicProvides: [{ name: 'notes', expose_to: 'public', expose: { tools } }] },
     }),
@@ -154,7 +154,7 @@ test('nothing is placed until the user has approved everything that the package 
   const approvals = [
     () => button('Install').click(),
     async () => {
-      await shell.getByRole('checkbox', { name: 'host.clipboard.read' }).click();
+      await shell.getByRole('checkbox', { name: 'kivoagent_invoke' }).click();
       expect(await button('Continue install').isDisabled()).toBe(true);
       await shell.getByRole('checkbox', { name: 'host.memory.read' }).press('Space');
       await button('Continue install').click();

@@ -273,7 +273,7 @@ test('a copy keeps to itself what would reach the user, other programs and serve
     outcome(http.fetch('${host}/read'));`;
   const html = `<!doctype html><h1>Caller</h1><script>${script}</script>`;
   writeApp(desktop, caller, { 'index.html': html }, { capabilities, external_roots });
-  await allowRights(desktop, caller, 'host.fs.external');
+  await allowRights(desktop, caller, 'host.fs.external', 'clipboard');
   const page = await openApp(desktop, caller);
   await page.evaluate('useAll("mine")');
   const shown = (await desktop.asked()).length;

@@ -38,6 +38,7 @@ const clipboardRead = {
   reply: ok.extend({ text: z.string() }),
 };
 const clipboardWrite = {
+  needsNoAnswer: true,
   description: 'Copies a text, or a PNG image given as base64 or as a data URI.',
   payload: z.union([
     z.string(),

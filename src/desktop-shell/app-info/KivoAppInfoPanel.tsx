@@ -1,21 +1,16 @@
 import { Button, cx, Dialog } from '@kivostrell/ui';
 import { ExternalLink } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
-import { resolveCapability } from '../../../contracts/capabilities/registry.ts';
 import { getCapabilityTier } from '../../../contracts/capabilities/tiers.ts';
-import type { Locale } from '../../../contracts/texts/translator.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { appIdOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
-import { capabilityLabels } from '../../texts/app-info.ts';
-import { permissionLabels } from '../../texts/app-permissions.ts';
-import { labelOf } from '../../texts/label-of.ts';
 import { AppIcon, iconOf } from '../app-icon/AppIcon.tsx';
+import { titleOf } from '../app-permissions/permission-rules.ts';
 import { AppUpdates } from './AppUpdates.tsx';
 import { readAppInfo } from './app-info.ts';
 
-const LABELS = { ...permissionLabels, ...capabilityLabels };
 const TIER_COLORS = { prompt: 'bg-warn', bridge: 'bg-danger', auto: 'bg-done' };
 
 /** Everything that an app says about itself: what it does, what it uses and where it comes from. */
@@ -60,7 +55,7 @@ export function KivoAppInfoPanel({ app, onClose }: { app: KivoAppEntry; onClose(
         {capabilities.length > 0 && (
           <Section title={t('appInfo.capabilities')}>
             {capabilities.map((capability) => (
-              <Capability key={capability} name={capability} label={labelFor(capability, locale)} />
+              <Capability key={capability} name={capability} label={titleOf(capability, locale)} />
             ))}
           </Section>
         )}
@@ -79,12 +74,6 @@ export function KivoAppInfoPanel({ app, onClose }: { app: KivoAppEntry; onClose(
       </div>
     </Dialog>
   );
-}
-
-function labelFor(capability: string, locale: Locale): string {
-  const { knownByEngine, description } = resolveCapability(capability, locale);
-  const hasLabel = Object.hasOwn(LABELS, capability);
-  return (!hasLabel && knownByEngine && description) || labelOf(LABELS, capability, locale);
 }
 
 const Section = ({ title, children }: { title: string; children: ReactNode }) => (

@@ -14,11 +14,9 @@ import {
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { t as translate, useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
-import { permissionLabels } from '../../texts/app-permissions.ts';
-import { labelOf } from '../../texts/label-of.ts';
 import { AppIcon, iconOf } from '../app-icon/AppIcon.tsx';
 import { requestAppChange } from '../main-panel/request-app-change.ts';
-import { APP_AGENT_CHAT_PERMISSION, type PermissionRow } from './permission-rules.ts';
+import { APP_AGENT_CHAT_PERMISSION, type PermissionRow, titleOf } from './permission-rules.ts';
 import { usePermissions } from './use-permissions.ts';
 
 export function AppPermissionDrawer() {
@@ -80,7 +78,7 @@ function Drawer({ app }: { app: KivoAppEntry }) {
           <li key={row.capability} className="py-3">
             <PermissionSwitch
               row={row}
-              label={labelOf(permissionLabels, row.capability, locale)}
+              label={titleOf(row.capability, locale)}
               details={resolveCapability(row.capability, locale)}
               onToggle={() => toggle(row)}
             />

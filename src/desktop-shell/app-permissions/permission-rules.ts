@@ -1,5 +1,6 @@
 // Which permissions an app's manifest declares, and how each is presented.
 import { declaredCapabilities } from '../../../contracts/capabilities/legacy-permissions.ts';
+import { resolveCapability } from '../../../contracts/capabilities/registry.ts';
 import { type CapabilityTier, getCapabilityTier } from '../../../contracts/capabilities/tiers.ts';
 import { canBeSwitchedOff } from '../../../contracts/capabilities/user-decisions.ts';
 import type {
@@ -7,7 +8,10 @@ import type {
   DeclaredAppPermission,
 } from '../../../contracts/ipc/app-permissions.ts';
 import { isRecord, ownValue } from '../../../contracts/records.ts';
+import type { Locale } from '../../../contracts/texts/translator.ts';
 import type { KivoAppManifest } from '../../store/apps/app-entry.ts';
+import { permissionLabels } from '../../texts/app-permissions.ts';
+import { labelOf } from '../../texts/label-of.ts';
 
 export const APP_AGENT_CHAT_PERMISSION = 'app_agent_chat';
 
@@ -28,6 +32,12 @@ function isHidden(capability: string, manifest: KivoAppManifest): boolean {
     agentOf(manifest).enabled || (typeof skill === 'string' && skill.trim()) || agent_ui;
   return capability === 'kivoagent_invoke' && Boolean(hasAgentAuthoringMetadata);
 }
+
+/** An unknown name stands for itself. */
+export const titleOf = (permission: string, locale: Locale): string =>
+  Object.hasOwn(permissionLabels, permission)
+    ? labelOf(permissionLabels, permission, locale)
+    : resolveCapability(permission, locale).title;
 
 export function declaredPermissions(manifest: KivoAppManifest): DeclaredAppPermission[] {
   const capabilities = [...new Set(declaredCapabilities(manifest))];
