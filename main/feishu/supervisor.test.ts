@@ -139,6 +139,9 @@ test('after a crash, an unfinished reply is cancelled and a finished one is left
   await expect.poll(() => readFileSync(file, 'utf8')).toContain('om_sent_2');
   await createSupervisor().start(FEISHU_BOT);
   await untilShown('re: hello', 'Cancelled');
+  // Else the first program would cancel its run on the next test's platform.
+  release.resolve();
+  await untilShown('re: hello', 're: wait');
 });
 
 test('a question about a file waits for the file, and holds up no other chat', async () => {
