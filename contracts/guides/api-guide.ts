@@ -1,5 +1,6 @@
 // The agents' reference of bridge calls and shared libraries, generated so that it cannot drift.
 import { z } from 'zod';
+import { waitsForAnswer } from '../capabilities/registry.ts';
 import { isRecord } from '../records.ts';
 import { SHARED_LIBRARY_REGISTRY, type SharedLibraryEntry } from '../shared-libs/registry.ts';
 import { type BridgeCall, capabilityFor, listBridgeCalls } from './bridge-calls.ts';
@@ -47,7 +48,7 @@ export function renderApiGuide(howToRead?: (group: string) => string): string {
   const named = callGroups.map((group) => `- ${howToRead?.(group)}: ${rareCalls[group]?.about}`);
   return `# What an app's page can call
 
-Every call returns a promise. A refused or failed call does not throw: it resolves with \`{ __error, message }\`. The capability in brackets must stand in the manifest. \`?\` marks what may be left out.
+Every call returns a promise. A refused or failed call does not throw: it resolves with \`{ __error, message }\`. The capability in brackets must stand in the manifest; "asks" means that the user also has to agree before the first such call, so make it when they expect it, and handle \`PERMISSION_DENIED\`. \`?\` marks what may be left out.
 
 ${shown.join('\n')}
 ${howToRead ? `\nThere are more calls, which few apps need. Before you use one, read its group:\n\n${named.join('\n')}\n` : ''}
@@ -77,7 +78,8 @@ function describeCall(call: BridgeCall): string {
   const capabilities = capabilityFor(call) ?? requirements.map(([first]) => first).join(' and ');
   const reply = describeType(toJsonSchema(definition.reply));
   const signature = `\`kivostrell.${member}(${describeArguments(call)})\` → \`${reply}\``;
-  return `- ${signature}${capabilities && ` [${capabilities}]`}. ${definition.description}`;
+  const asks = !definition.needsNoAnswer && waitsForAnswer(capabilities) ? ', asks' : '';
+  return `- ${signature}${capabilities && ` [${capabilities}${asks}]`}. ${definition.description}`;
 }
 
 function describeArguments({ argumentFields, definition }: BridgeCall): string {
