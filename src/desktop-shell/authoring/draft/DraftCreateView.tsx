@@ -3,6 +3,7 @@ import { ClipboardCheck, MessageCircleQuestion, Square, TriangleAlert } from 'lu
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { previewUrl } from '../../../../contracts/authoring/preview-address.ts';
+import { setBeingCreated } from '../../../store/authoring/creations.ts';
 import { hasDraftStarted } from '../../../store/authoring/draft-progress.ts';
 import { hasOpenQuestion } from '../../../store/authoring/transcript-snapshots.ts';
 import { useT } from '../../../store/translate.ts';
@@ -19,7 +20,12 @@ export function DraftCreateView({ appId }: { appId: string }) {
   // The server starts while the user types.
   useEffect(() => void ensureAuthoringServer(), []);
   if (hasStarted) return <DraftWorkspace appId={appId} />;
-  return <DraftWelcome appId={appId} onStart={() => setHasStarted(true)} />;
+  const start = () => {
+    // From here on, the screen stays mounted: the user may leave before the chat has loaded.
+    setBeingCreated(appId, true);
+    setHasStarted(true);
+  };
+  return <DraftWelcome appId={appId} onStart={start} />;
 }
 
 function DraftWorkspace({ appId }: { appId: string }) {
