@@ -106,6 +106,18 @@ test("a page cannot access another app's files", async () => {
   expect(tried).toEqual(['refused', 'refused', '', 'undefined']);
 });
 
+test("an app's service worker answers nothing, so every load gets the app's policies", async () => {
+  write(notes, 'sw.js', "onfetch = (event) => event.respondWith(new Response('mine'))");
+  const [own, title] = await page.run<string[]>(`(async () => {
+    const { serviceWorker } = navigator;
+    await serviceWorker.register('sw.js').then(() => serviceWorker.ready);
+    while ((await serviceWorker.getRegistrations()).length > 0) await new Promise((go) => setTimeout(go, 20));
+    const read = () => fetch('js/a%20b.js').then((reply) => reply.text());
+    return [await read(), document.title];
+  })()`);
+  expect([own?.slice(0, 10), title]).toEqual(['window.own', 'Notes']);
+});
+
 test('no URL escapes the folder that it names', async () => {
   const statusOf = async (path: string) =>
     (await handleAppContentRequest(new Request(`kivostrell://${path}`))).status;

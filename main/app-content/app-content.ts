@@ -62,6 +62,7 @@ export async function handleAppContentRequest(
   if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(405);
   const address = parseContentAddress(request.url);
   if (!address) return refuse(404);
+  if (request.headers.has('service-worker')) return replaceServiceWorker();
   return address.host === 'libs'
     ? serveLibrary(address.path, request)
     : serveAppFile(address.appId, address.path, request, source);
@@ -139,6 +140,17 @@ async function serveLibrary(path: string[], request: Request): Promise<Response>
   }
   const file = await findFileInside(sharedLibraryFolder, path);
   return file ? serveFile(file, request, libraryHeaders) : refuse(404);
+}
+
+/**
+ * Apps get no service workers: one could answer a reload with a page that has no network policy. This
+ * takes its place, also that of an installed one, and removes itself. A refusal would raise errors in
+ * apps that don't expect it.
+ */
+function replaceServiceWorker(): Response {
+  const source = `oninstall = () => skipWaiting();
+onactivate = () => registration.unregister();`;
+  return new Response(source, { headers: { 'content-type': 'text/javascript' } });
 }
 
 export function answerBlankPage(): Response {

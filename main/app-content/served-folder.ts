@@ -3,7 +3,7 @@ import {
   readKivoJson,
   readNormalizedManifest,
 } from '../../contracts/package/app-dir-reader.ts';
-import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
+import { resolveActiveDir } from '../app-home/app-layout.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { resolveIncomingPreview } from '../app-home/incoming-previews.ts';
@@ -17,15 +17,9 @@ export function resolveServedFolder(appId: string): string {
   const copy = findTrialCopy(appId);
   // Not an incoming preview, which shows another publisher's code.
   if (copy) {
-    const shown = copy.isOfBranch ? undefined : resolveAppRuntimeDirPath(copy.appId);
-    return shown ?? resolveAppDir(copy.appId);
+    return copy.isOfBranch ? resolveAppDir(copy.appId) : resolveActiveDir(copy.appId);
   }
-  return (
-    resolveMount(appId) ??
-    resolveIncomingPreview(appId) ??
-    resolveAppRuntimeDirPath(appId) ??
-    resolveAppDir(appId)
-  );
+  return resolveMount(appId) ?? resolveIncomingPreview(appId) ?? resolveActiveDir(appId);
 }
 
 /** Whether the app can be loaded. Waits out a merge, during which its folders are being moved. */

@@ -218,8 +218,7 @@ export class KivoAppViewManager {
   ): AppViewEntry {
     const mode = this.contexts.get(appId).theme?.mode === 'light' ? 'light' : 'dark';
     const background = viewBackground[mode];
-    // The browser can't load an app's own page through its service worker. It is never offline anyway.
-    const options = { session, bridges, background, bypassesServiceWorkers: true };
+    const options = { session, bridges, background, removesServiceWorkers: true };
     const view = getDesktop().createView(options);
     const { page } = view;
     const wcSafe = wrapWebContents(page, { label: appId });

@@ -42,7 +42,7 @@ export async function renderAppSilently(
     return report.toResult('load_failed');
   }
   const session = findStagingSession(appId) ?? openSession(appId);
-  const page = getDesktop().createHiddenPage({ session, bridges, bypassesServiceWorkers: true });
+  const page = getDesktop().createHiddenPage({ session, bridges, removesServiceWorkers: true });
   return new PendingRender(appId, page, timeoutMs).result;
 }
 

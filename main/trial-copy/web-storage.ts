@@ -97,7 +97,7 @@ async function readStorageOf(appId: string, isNewApp: boolean): Promise<WebStora
 /** Databases may be large, and the user's page must not stutter while they are read. */
 async function readInBlankPage(appId: string): Promise<WebStorage> {
   const session = getAppViewManager()?.loader.sessionOf(appId);
-  const page = getDesktop().createHiddenPage({ session, bypassesServiceWorkers: true });
+  const page = getDesktop().createHiddenPage({ session, removesServiceWorkers: true });
   try {
     const reading = page.load(appAddress(appId, BLANK_PAGE)).then(() => read(page));
     return await withTimeout(reading, TIMEOUT_MS, 'no answer');

@@ -46,6 +46,4 @@ function installGuards(refusal: string): void {
   };
 
   window.print = () => {};
-  // A worker's requests could not be held back. It waits as it would for a slow installation.
-  if ('serviceWorker' in navigator) navigator.serviceWorker.register = () => new Promise(() => {});
 }

@@ -308,8 +308,8 @@ export interface PageOptions {
   background?: string;
   /** Turns on the events `response` and `document-requested`. */
   reportsNetwork?: boolean;
-  /** Loads what the page asks for, even if a service worker of its site would answer. */
-  bypassesServiceWorkers?: boolean;
+  /** Loads the page from its server, and removes the service workers of its site. */
+  removesServiceWorkers?: boolean;
   /** Otherwise web pages of one site share a process, and hang or crash together. Starts slower. */
   hasOwnProcess?: boolean;
 }

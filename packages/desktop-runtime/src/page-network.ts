@@ -28,18 +28,17 @@ export function watchNetwork(protocol: ProtocolSession, page: Listeners<PageEven
 }
 
 /**
- * Loads a page past the service workers of its site. The browser then reports each socket message,
- * which slows the bridge down, so this ends after a load that has found no workers. That would also end
- * `watchNetwork`: no page may have both.
+ * Loads a page past the service workers of its site, and removes them. While it bypasses them, the
+ * browser reports each socket message, which slows the bridge down, so this ends with the load. That
+ * would also end `watchNetwork`: no page may have both.
  */
-export class ServiceWorkerBypass {
+export class ServiceWorkerRemoval {
   #protocol: ProtocolSession;
-  #hasWorkers = false;
   #starts = 0;
 
   constructor(protocol: ProtocolSession) {
     this.#protocol = protocol;
-    protocol.on('Page.loadEventFired', () => this.#endWithoutWorkers().catch(() => {}));
+    protocol.on('Page.loadEventFired', () => this.#finish().catch(() => {}));
     this.start();
   }
 
@@ -50,20 +49,13 @@ export class ServiceWorkerBypass {
     this.#protocol.post('Network.setBypassServiceWorker', { bypass: true });
   }
 
-  /** Call when a page of the site installs one. */
-  noteWorker(): void {
-    this.#hasWorkers = true;
-    this.start();
-  }
-
-  async #endWithoutWorkers(): Promise<void> {
+  async #finish(): Promise<void> {
     const starts = this.#starts;
-    const { result } = await this.#protocol.send('Runtime.evaluate', {
-      expression: 'navigator.serviceWorker.getRegistrations().then((workers) => workers.length)',
+    await this.#protocol.send('Runtime.evaluate', {
+      expression: `navigator.serviceWorker.getRegistrations()
+        .then((workers) => Promise.all(workers.map((worker) => worker.unregister())))`,
       awaitPromise: true,
-      returnByValue: true,
     });
-    if (result.value !== 0 || this.#hasWorkers || starts !== this.#starts) return;
-    this.#protocol.post('Network.disable');
+    if (starts === this.#starts) this.#protocol.post('Network.disable');
   }
 }

@@ -48,9 +48,6 @@ export class PartitionSession implements Session {
   }
 
   answer(request: Request): Response | Promise<Response> {
-    if (request.headers.has('service-worker')) {
-      for (const page of this.pages) page.noteServiceWorker();
-    }
     const handler = this.#schemeHandlers.get(new URL(request.url).protocol.slice(0, -1));
     return handler?.(request, this) ?? new Response('Not found', { status: 404 });
   }

@@ -71,7 +71,7 @@ beforeAll(async () => {
   window = desktop.createWindow({});
   await window.page.load('kivostrell://shell/');
   vi.unstubAllEnvs();
-  browser = await connectBrowser(readRelay(testRelayFile).address);
+  browser = await connectBrowser(readRelay(testRelayFile).address, { hasRealFocus: true });
   const [context] = browser.contexts();
   // Without a listener Playwright dismisses every dialog itself.
   context?.on('dialog', () => {});
@@ -167,7 +167,7 @@ test('a load wins over what a new view starts with, and its events reveal no sec
   }
 });
 
-test('an app that has a service worker is still loaded from its files', async () => {
+test("a site's service workers can be removed: its pages are loaded from the server", async () => {
   const session = desktop.session('worker');
   const [html, script] = ['text/html', 'text/javascript'].map((type) => ({
     headers: { 'content-type': type },
@@ -177,21 +177,26 @@ test('an app that has a service worker is still loaded from its files', async ()
   session.handleScheme('kivostrell', ({ url }) =>
     url.endsWith('/worker.js') ? new Response(worker, script) : new Response('<p>new', html),
   );
-  const open = async () => {
-    const view = desktop.createView({ session, bypassesServiceWorkers: true });
+  const open = async (removesServiceWorkers: boolean) => {
+    const view = desktop.createView({ session, removesServiceWorkers });
     views.push(view);
     await view.page.load('kivostrell://apps/a/');
     return view.page;
   };
-  const page = await open();
-  await page.run(`navigator.serviceWorker.register('worker.js')
+  const text = (page: Page) => page.run<string>('document.body.textContent');
+  const earlier = await open(false);
+  await earlier.run(`navigator.serviceWorker.register('worker.js')
     .then(() => navigator.serviceWorker.ready).then(() => {})`);
+  expect(await text(await open(false))).toBe('cached');
+  const page = await open(true);
+  expect(await text(page)).toBe('new');
+  await vi.waitUntil(() =>
+    page.run('navigator.serviceWorker.getRegistrations().then((all) => !all.length)'),
+  );
   const reloaded = next(page, 'loaded');
   await page.run('location.reload()');
   await reloaded;
-  for (const one of [page, await open()]) {
-    expect(await one.run('document.body.textContent')).toBe('new');
-  }
+  expect(await text(page)).toBe('new');
 });
 
 test('a view whose process takes ten seconds to start still loads and reports its title', async () => {
