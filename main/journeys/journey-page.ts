@@ -28,9 +28,10 @@ const START_HOUR = 10;
 /** In the page's own time. */
 const MAX_WAIT_MS = 3_000;
 const WAIT_STEP_MS = 250;
-/** In real time, for what the page's clock doesn't see, such as a worker. */
-const POLL_MS = 20;
+/** In real time, which counts for an app's workers. */
+const MAX_WORK_MS = 5_000;
 const MAX_REST_MS = 8_000;
+const POLL_MS = 5;
 const ANSWER_TIMEOUT_MS = 12_000;
 /** Longer texts are pasted. */
 const MAX_TYPED_CHARS = 200;
@@ -127,7 +128,7 @@ export class JourneyPage {
         this.wasBusy = true;
         break;
       }
-      await sleep(POLL_MS / 4);
+      await sleep(POLL_MS);
     }
     this.#copy.now = await this.do('now');
   }
@@ -142,13 +143,15 @@ export class JourneyPage {
 
   /** Tries again while the page's own time goes on. */
   async until<T>(attempt: () => Promise<T>): Promise<T> {
+    const workEnd = performance.now() + MAX_WORK_MS;
     for (let waitedMs = 0; ; waitedMs += WAIT_STEP_MS) {
       try {
         return await attempt();
       } catch (error) {
-        if (!(error instanceof Miss) || this.wasBusy || waitedMs >= MAX_WAIT_MS) throw error;
+        if (!(error instanceof Miss) || this.wasBusy) throw error;
+        const mayWork = performance.now() < workEnd && (await this.do('hasWorkers'));
+        if (waitedMs >= MAX_WAIT_MS && !mayWork) throw error;
       }
-      await sleep(POLL_MS);
       await this.do('wait', WAIT_STEP_MS);
       await this.rest();
     }

@@ -97,9 +97,17 @@ async function play(
         args: unknown[],
       ) => Promise<unknown>;
       await act(page, args);
-    } else if (verb === 'effect') {
-      await page.until(async () => page.do('effect', args as [string], await listEffects(copy)));
-    } else await page.until(() => page.do(verb as 'sees', args as [string]));
+      return undefined;
+    }
+    const look = async () =>
+      verb === 'effect'
+        ? page.do('effect', args as [string], await listEffects(copy))
+        : page.do(verb as 'sees', args as [string]);
+    await page.until(look).catch(async (error) => {
+      // Many apps take a value only once the user leaves its field.
+      if (!(error instanceof Miss) || !(await page.do('leaveField'))) throw error;
+      await page.until(look);
+    });
     return undefined;
   } catch (error) {
     if (error instanceof Miss) return error.message;

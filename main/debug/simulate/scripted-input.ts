@@ -21,6 +21,7 @@ export async function imitateMouse({ path, button, clickCount }: MouseGesture): 
     const { x, y } = element.getBoundingClientRect();
     return locate({ x: point.x - x, y: point.y - y }, contentDocument);
   };
+  let captor: Element | undefined;
   const dataTransfer = new DataTransfer();
   const isRight = button === 'right';
   type Spot = ReturnType<typeof locate>;
@@ -41,8 +42,9 @@ export async function imitateMouse({ path, button, clickCount }: MouseGesture): 
       isPrimary: true,
       dataTransfer,
     };
+    const target = captor && !/^dr/.test(type) ? captor : element;
     const MouseLikeEvent = type.startsWith('pointer') ? PointerEvent : MouseEvent;
-    return element.dispatchEvent(
+    return target.dispatchEvent(
       /^dr/.test(type) ? new DragEvent(type, init) : new MouseLikeEvent(type, init),
     );
   };
@@ -52,35 +54,59 @@ export async function imitateMouse({ path, button, clickCount }: MouseGesture): 
   if (start.element.closest('button:disabled, input:disabled, select:disabled, textarea:disabled'))
     return;
 
-  const dragged = path.length > 1 && start.element.closest('[draggable=true]');
-  if (dragged) {
-    if (!fire('dragstart', { ...start, element: dragged })) return;
-    await nextTask();
-    fire('dragenter', end());
-    if (!fire('dragover', end())) fire('drop', end());
-    fire('dragend', { ...end(), element: dragged });
-    return;
+  // The browser knows no pointer of ours, and would refuse to have it captured.
+  const capture = {
+    setPointerCapture(this: Element) {
+      captor = this;
+    },
+    releasePointerCapture() {
+      captor = undefined;
+    },
+    hasPointerCapture(this: Element) {
+      return captor === this;
+    },
+  };
+  const { setPointerCapture, releasePointerCapture, hasPointerCapture } = Element.prototype;
+  Object.assign(Element.prototype, capture);
+  try {
+    await perform();
+  } finally {
+    const originals = { setPointerCapture, releasePointerCapture, hasPointerCapture };
+    Object.assign(Element.prototype, originals);
   }
 
-  for (let count = 1; count <= clickCount; count++) {
-    const spot = locate(path[0] as Point);
-    if (fire('pointerdown', spot) && fire('mousedown', spot, count)) {
-      const focusable = spot.element.closest<HTMLElement>(
-        'input, textarea, select, button, a[href], [tabindex], [contenteditable]',
-      );
-      if (focusable) focusable.focus({ preventScroll: true });
-      else (document.activeElement as HTMLElement | null)?.blur();
-    }
-    for (const point of path.slice(1)) {
+  async function perform(): Promise<void> {
+    const dragged = path.length > 1 && start.element.closest('[draggable=true]');
+    if (dragged) {
+      if (!fire('dragstart', { ...start, element: dragged })) return;
       await nextTask();
-      for (const type of ['pointermove', 'mousemove']) fire(type, locate(point));
+      fire('dragenter', end());
+      if (!fire('dragover', end())) fire('drop', end());
+      fire('dragend', { ...end(), element: dragged });
+      return;
     }
-    await nextTask();
-    for (const type of ['pointerup', 'mouseup']) fire(type, end(), count);
-    if (path.length === 1) fire(isRight ? 'contextmenu' : 'click', end(), count);
-    await nextTask();
+
+    for (let count = 1; count <= clickCount; count++) {
+      const spot = locate(path[0] as Point);
+      if (fire('pointerdown', spot) && fire('mousedown', spot, count)) {
+        const focusable = spot.element.closest<HTMLElement>(
+          'input, textarea, select, button, a[href], [tabindex], [contenteditable]',
+        );
+        if (focusable) focusable.focus({ preventScroll: true });
+        else (document.activeElement as HTMLElement | null)?.blur();
+      }
+      for (const point of path.slice(1)) {
+        await nextTask();
+        for (const type of ['pointermove', 'mousemove']) fire(type, locate(point));
+      }
+      await nextTask();
+      for (const type of ['pointerup', 'mouseup']) fire(type, end(), count);
+      captor = undefined;
+      if (path.length === 1) fire(isRight ? 'contextmenu' : 'click', end(), count);
+      await nextTask();
+    }
+    if (clickCount === 2) fire('dblclick', end(), 2);
   }
-  if (clickCount === 2) fire('dblclick', end(), 2);
 }
 
 export function imitateKey({

@@ -21,6 +21,7 @@ export function createKit(
   const answers: (string | boolean)[] = [];
   let dialogs: string[] = [];
   let openRequests = 0;
+  let hasWorkers = false;
 
   Object.assign(window, {
     alert: (text: unknown) => void dialogs.push(String(text)),
@@ -43,6 +44,14 @@ export function createKit(
     };
   }
   addEventListener('play', () => effects.push('sound'), true);
+
+  const RealWorker = window.Worker;
+  window.Worker = class extends RealWorker {
+    constructor(...args: ConstructorParameters<typeof RealWorker>) {
+      super(...args);
+      hasWorkers = true;
+    }
+  };
 
   const request = window.fetch.bind(window);
   window.fetch = async (input, init) => {
@@ -83,7 +92,11 @@ export function createKit(
     shownText,
     now: clock.now,
     pass: clock.pass,
-    wait: (ms: number) => clock.moveTo(clock.now() + ms),
+
+    async wait(ms: number): Promise<void> {
+      await clock.untilRendered();
+      await clock.moveTo(clock.now() + ms);
+    },
 
     async begin(pauseMs: number): Promise<void> {
       await clock.beginStep(pauseMs);
@@ -99,6 +112,17 @@ export function createKit(
       }
       await clock.settle();
       return openRequests > 0;
+    },
+
+    /** Nobody sees whether they are at work. */
+    hasWorkers: () => hasWorkers,
+
+    /** As a click elsewhere would. False if no field has the focus. */
+    leaveField(): boolean {
+      const field = document.activeElement;
+      if (!field?.matches('input, textarea, select')) return false;
+      (field as HTMLElement).blur();
+      return true;
     },
 
     reach(kind: ControlKind, label: string, near?: string) {
