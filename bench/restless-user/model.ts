@@ -17,7 +17,7 @@ export function startRestlessModel(): Promise<ModelServer> {
       const lastOf = (pattern: RegExp) => [...text.matchAll(pattern)].at(-1) ?? [];
       if (!body.tools?.length) {
         const [, verb, tag] = lastOf(/latest message[^:]*:[\\n" ]*(\w+)[^\\"]*?(w\d+)/g);
-        if (!text.includes('confidence')) return { text: `did ${tag}` };
+        if (!text.includes('confidence')) return { text: tag ? `did ${tag}` : 'An app.' };
         const intent = verb === 'what' ? 'chat_only' : 'edit_app';
         return { text: JSON.stringify({ intent, confidence: 0.99 }) };
       }

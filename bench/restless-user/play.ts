@@ -1,5 +1,4 @@
 import { startBrowserSite } from '../../testing/browser-site.ts';
-import { routeTo } from '../../testing/scripted-chat.ts';
 import * as apps from './actions/apps.ts';
 import * as browser from './actions/browser.ts';
 import * as chat from './actions/chat.ts';
@@ -30,7 +29,7 @@ export interface Play {
 
 /** Returns the steps, in the form of `only`, and the rules that were broken. */
 export async function playRestlessUser(options: Play) {
-  const { only, among = names, log = () => {} } = options;
+  const { seed, display, only, among = names, log = () => {} } = options;
   const steps: string[] = [];
   const problems: string[] = [];
   const complain = (rule: string, detail: string) => {
@@ -38,7 +37,7 @@ export async function playRestlessUser(options: Play) {
     log(`✗ ${problems.at(-1)}`);
   };
   const [model, site] = await Promise.all([startRestlessModel(), startBrowserSite()]);
-  const user = new RestlessUser(options.seed, options.display, routeTo(model), site, complain);
+  const user = new RestlessUser({ seed, display, model, site, complain });
   const { chance } = user;
 
   const check = async (list: typeof rules) => {

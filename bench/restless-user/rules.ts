@@ -92,12 +92,10 @@ export const finalRules: Record<string, Rule> = {
     user.conversation.sent = asked;
     const story = rows.join('\n');
     if (!same(asked, wanted)) return `${asked} instead of ${wanted}:\n${story}`;
-    // A model that hangs is still waited for.
-    const finished = (await user.button('Stop').isVisible()) ? rows.slice(0, -1) : rows;
-    const silent = finished.filter(
-      (row, at) => row.startsWith('user') && !rows[at + 1]?.startsWith('assistant'),
-    );
-    return silent.length > 0 ? `nothing follows ${silent}:\n${story}` : undefined;
+    // A message that came early is answered after the one before it.
+    const isAnswered = rows.at(-1)?.startsWith('user') === false;
+    const isPending = await user.button('Stop').isVisible();
+    return asked.length === 0 || isAnswered || isPending ? undefined : `no answer:\n${story}`;
   },
 
   async 'each request to the app builder has exactly one outcome'(user) {
@@ -109,7 +107,7 @@ export const finalRules: Record<string, Rule> = {
       const result = `did ${/w\d+/.exec(text)?.[0]}`;
       const later = lines.slice(at + 1).filter((line) => !isMessage(line));
       const count = later.filter((line) => line.includes(result)).length;
-      const hasNotice = items.slice(at + 1).some(({ type }) => type === 'system');
+      const hasNotice = items.slice(at + 1).some(({ type }) => /system|card/.test(type));
       if (at < 0 || count > 1 || (count === 0 && !hasNotice && text !== 'continue')) {
         const outcome = at < 0 ? 'no trace' : `${count} outcomes`;
         return `${outcome} of "${text}" in ${appId}:\n${lines.join('\n')}`;
@@ -144,6 +142,6 @@ async function readTranscript({ desktop }: RestlessUser, appId: string) {
         ['transcript', 'active_run'].map((name) => localStorage[`kivostrell_sdk_${name}:${id}`]),
       appId,
     );
-  const [transcript = '[]'] = await eventually(read, ([, run]) => !run, 120_000);
+  const [transcript = '[]'] = await eventually(read, ([items, run]) => items && !run, 120_000);
   return JSON.parse(transcript) as { type: string }[];
 }

@@ -95,27 +95,27 @@ export async function deleteApp(user: RestlessUser) {
 
 /** Installs a new app, or another version over one that may be open. */
 export async function importApp(user: RestlessUser) {
-  const { desktop, apps, chance } = user;
-  const isNew = apps.size < 6 && chance.pick('update', 'new') === 'new';
-  const [id, { name }] = isNew ? user.addApp(user.word('import')) : user.pickApp();
-  const { manifest, files } = nextVersion(user, id, name);
+  const input = user.desktop.shell.locator('input[accept=".kivo"]');
+  if ((await input.count()) === 0) return false;
+  const isNew = user.apps.size < 6 && user.chance.pick('update', 'new') === 'new';
+  const [id] = isNew ? user.addApp(user.word('import')) : user.pickApp();
+  const { manifest, files } = nextVersion(user, id);
   const buffer = zipOf(sampleFiles(manifest, files));
-  const input = desktop.shell.locator('input[accept=".kivo"]');
-  await input.setInputFiles({ name: `${name}.kivo`, mimeType: '', buffer });
-  await desktop.click(user.button('Install'));
-  // A message box asks whether it is the same app.
-  if (!isNew) await user.tryClick(desktop.frame.getByRole('button', { name: /^Replace/ }));
+  await input.setInputFiles({ name: 'app.kivo', mimeType: '', buffer });
+  await user.desktop.click(user.button('Install'));
   await user.row(id).waitFor();
 }
 
 /** A new version arrives while the user goes on. */
 export async function updateApp(user: RestlessUser) {
-  const [id, { name }] = user.pickApp();
-  await installApp(user.desktop, nextVersion(user, id, name));
+  const [id] = user.pickApp();
+  await installApp(user.desktop, nextVersion(user, id));
 }
 
-function nextVersion(user: RestlessUser, id: string, name: string) {
+function nextVersion(user: RestlessUser, id: string) {
   const version = user.word('1.0.');
+  // The user may have renamed the app; its packages keep their name.
+  const name = id.replace('app.local.', '');
   const manifest = { id, name, version, capabilities: CAPABILITIES };
   return { manifest, files: { 'index.html': samplePage(`${name} ${version}`) } };
 }

@@ -7,9 +7,18 @@ export async function createApp(user: RestlessUser) {
   if (!(await user.tryClick(user.button('Create App')))) return false;
   const text = `make ${user.word('w')} an app`;
   await user.write(desktop.shell.getByRole('textbox', { name: 'Describe your app' }), text);
-  if (chance.pick('send', 'leave') === 'leave') return;
+  if (chance.pick('submit', 'leave') === 'leave') return;
   requests.push({ appId: (await user.shownAppId()) ?? '', text });
   await desktop.press('Return');
+}
+
+/** The app builder says what it has understood, and waits for a yes. */
+export async function confirmCreation(user: RestlessUser) {
+  const confirm = user
+    .editor()
+    .contentFrame()
+    .getByRole('button', { name: /Create it/ });
+  return (await has(user.editor())) && user.tryClick(confirm);
 }
 
 /** The scripted model answers "what" without changing the app, and refuses a key once. */
@@ -56,11 +65,7 @@ async function settle({ button, desktop, chance }: RestlessUser, action: 'Merge'
   await dialog.waitFor({ state: 'detached' });
 }
 
-export async function switchCopy(user: RestlessUser) {
-  const app = user.apps.get((await user.shownAppId()) ?? '');
-  const tab = user.desktop.shell.getByRole('tab', { name: user.chance.pick('Main', 'Branch') });
-  if (!app || !(await user.tryClick(tab))) return false;
-  app.memo = '';
-}
+export const switchCopy = (user: RestlessUser) =>
+  user.tryClick(user.desktop.shell.getByRole('tab', { name: user.chance.pick('Main', 'Branch') }));
 
 export const foldEditor = (user: RestlessUser) => user.tryClick(user.button('Collapse editor'));

@@ -2,8 +2,12 @@ import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { RestlessUser } from '../user.ts';
 
-export async function wait({ chance }: RestlessUser) {
-  await sleep(Number(chance.pick('300', '1000', '3000')));
+/** Whatever ends meanwhile, the user is not taken elsewhere. */
+export async function wait(user: RestlessUser) {
+  const before = await user.shownAppId();
+  await sleep(Number(user.chance.pick('300', '1000', '5000')));
+  const after = await user.shownAppId();
+  if (after !== before) throw new Error(`${after} has taken the place of ${before}`);
 }
 
 export async function changeLook(user: RestlessUser) {
