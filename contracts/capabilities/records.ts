@@ -96,8 +96,8 @@ export const CAPABILITIES = {
     asks: 'use',
     title: ['Clipboard Access', '剪贴板访问'],
     description: [
-      'Copy, and read what you copy, including passwords',
-      '写入剪贴板，并读取你复制的内容，包括密码',
+      'Read and write your clipboard, including passwords that you copy',
+      '读取和写入剪贴板，包括你复制的密码',
     ],
   },
   microphone: {
@@ -441,8 +441,8 @@ export const CAPABILITIES = {
     asks: 'action',
     title: ['Feishu/Lark Bot Instructions', '飞书/Lark 机器人指令'],
     description: [
-      'Set the instructions of the agent that answers your Feishu/Lark bot. That agent runs commands on this computer without asking.',
-      '设置应答飞书/Lark 机器人的 Agent 所遵循的指令。该 Agent 会在这台电脑上直接执行命令，不再询问。',
+      'Instruct the agent that answers your Feishu/Lark bot, and that runs commands on this computer unasked',
+      '设置应答飞书/Lark 机器人的智能体的指令；该智能体会在这台电脑上直接执行命令，不再询问',
     ],
   },
   'system:wake': {

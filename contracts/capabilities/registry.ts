@@ -24,6 +24,13 @@ export function waitsForAnswer(declared: string): boolean {
   return asks === 'install' || asks === 'use';
 }
 
+/** What the app wants, to continue a sentence such as "Allow it to …". */
+export function describeRequest(id: string, locale: Locale): string {
+  return lowerFirst(resolveCapability(id, locale).description);
+}
+
+const lowerFirst = (text: string) => text.charAt(0).toLowerCase() + text.slice(1);
+
 export function resolveCapability(id: string, locale: Locale = 'en'): ResolvedCap {
   const record = ownValue(capabilityRecords, toCapabilityName(id));
   if (!record) {
@@ -37,13 +44,9 @@ export function resolveCapability(id: string, locale: Locale = 'en'): ResolvedCa
   const [title, description] = [record.title, record.description].map(
     (text) => text[locale === 'zh' ? 1 : 0],
   ) as [string, string];
+  const resolved = { id, title, description, tier, auditRequired: tier !== 'auto' };
+  if (asks !== 'install') return { ...resolved, knownByEngine: true };
   const confirmRationale =
-    locale === 'zh'
-      ? `此应用可以${description}。`
-      : `The app can ${description.charAt(0).toLowerCase()}${description.slice(1)}.`;
-  return {
-    ...{ id, title, description, tier, auditRequired: tier !== 'auto' },
-    ...(asks === 'install' && { preventBatchGrant: true, confirmRationale }),
-    knownByEngine: true,
-  };
+    locale === 'zh' ? `此应用可以${description}。` : `The app can ${lowerFirst(description)}.`;
+  return { ...resolved, preventBatchGrant: true, confirmRationale, knownByEngine: true };
 }

@@ -156,7 +156,7 @@ test('the name of an app cannot rewrite the question that quotes it', async () =
     writeApp({ userData }, `app.local.n${index}`, { 'index.html': '' }, { name });
     await checkOrPromptWcvPermission(undefined, `app.local.n${index}`, 'host.memory.read');
     const question = message.mock.lastCall?.[0].message ?? '';
-    expect(question).toMatch(/^Allow “[^“”\n]*” to use “[^“”]*”\?$/);
+    expect(question).toMatch(/^Allow “[^“”\n]*” to read what the agent remembers about you\?$/);
     expect(question).toContain(`“${shown}`);
   }
 });

@@ -1,6 +1,6 @@
 // Asks the user at run time before an app uses a capability that a declaration alone doesn't grant.
 import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
-import { resolveCapability } from '../../contracts/capabilities/registry.ts';
+import { describeRequest } from '../../contracts/capabilities/registry.ts';
 import { localizedNameOf, type SupportedLocale } from '../../contracts/locales.ts';
 import { readNormalizedManifest, readV2Manifest } from '../../contracts/package/app-dir-reader.ts';
 import {
@@ -17,7 +17,7 @@ import { type AskingPage, askForPage } from './page-dialog.ts';
 import { isUnattended } from './unattended.ts';
 
 const consentTexts = defineTexts({
-  question: { en: 'Allow “{app}” to use “{title}”?', zh: '允许“{app}”使用“{title}”吗？' },
+  question: { en: 'Allow “{app}” to {request}?', zh: '允许“{app}”{request}吗？' },
   remembered: {
     en: "You can change this later in the app's permissions.",
     zh: '之后可以在应用权限中更改。',
@@ -51,11 +51,11 @@ export async function checkOrPromptWcvPermission(
   if (answer !== undefined) return answer;
   return askOnce(`${appId} ${capability}`, async () => {
     const isAllowed = await prompt(window, page, async (t, locale) => {
-      const { title, description } = resolveCapability(capability, locale === 'en' ? 'en' : 'zh');
+      const request = describeRequest(capability, locale === 'en' ? 'en' : 'zh');
       const folders = listOutsideFolders(appId, capability).join('\n');
       return {
-        message: t('consent.question', { app: await describeApp(appId, locale), title }),
-        detail: [description, folders, t('consent.remembered')].filter(Boolean).join('\n\n'),
+        message: t('consent.question', { app: await describeApp(appId, locale), request }),
+        detail: [folders, t('consent.remembered')].filter(Boolean).join('\n\n'),
       };
     });
     return isAllowed !== undefined && storeAnswer(appId, capability, isAllowed).granted;

@@ -35,10 +35,12 @@ import { getUserDataDir } from '../core/paths.ts';
 import { endAppProcesses } from '../host-process/open-apps.ts';
 import { installService } from '../install/install-service.ts';
 import { getMcpServerManager, invokeAppTool } from '../mcp-proxy/app-tools.ts';
+import { migrateAppRights } from '../migrations/entry.ts';
 import { buildConsentHooks } from '../package-transfer/consent.ts';
 import { start as startPackageTransfer } from '../package-transfer/entry.ts';
 import { seedPresetApps } from '../package-transfer/seed-presets.ts';
 import { deliverWake } from '../runtime/wake-delivery.ts';
+import { findAnswer } from './answers.ts';
 import { getAppPermissions } from './permission-store.ts';
 
 vi.mock('../host-services/shell-script.ts', () => ({
@@ -225,4 +227,24 @@ test('a manifest has the desktop reach no private address, and load no app, with
   expect(await work([])).toEqual([1, 1]);
   getAppPermissions().set(appId, 'network', false);
   expect(await work([])).toEqual([1, 1]);
+});
+
+test('apps of an earlier version keep what they declare, and are asked about the rest', async () => {
+  await useInstallFolders();
+  const declare = (...capabilities: string[]) =>
+    writeFiles(resolveAppDir(appId), sampleFiles({ capabilities }, { 'server.js': '' }));
+  const answers = () =>
+    ['host.process.spawn', 'host.memory.read', 'clipboard', 'host.process.daemon'].map((right) =>
+      findAnswer(appId, right),
+    );
+  declare('host.memory.read', 'clipboard', 'host.process.daemon');
+  const apps = { [appId]: { clipboard: { decision: 'denied', updatedAt: '' } } };
+  const file = '.kivostrell/app-permissions.json';
+  writeFiles(getUserDataDir(), { [file]: JSON.stringify({ version: 1, apps }) });
+  await migrateAppRights();
+  expect(answers()).toEqual([true, true, false, true]);
+
+  getAppPermissions().reset(appId);
+  await migrateAppRights();
+  expect(answers()).toEqual([undefined, undefined, undefined, undefined]);
 });
