@@ -88,7 +88,6 @@ export function showFileDialog(
   let folder: FolderListing | undefined;
   let showsHidden = false;
   let isSaving = false;
-  const focusedBefore = document.activeElement as HTMLElement | null;
   const pathOf = (name: string) => {
     const base = folder?.path ?? '';
     return base.endsWith(separator) ? base + name : base + separator + name;
@@ -154,7 +153,6 @@ export function showFileDialog(
     const end = (paths: string[]) => {
       dialog.close();
       dialog.remove();
-      focusedBefore?.focus();
       resolve(paths);
     };
     /** Resolves the name like a shell does: it may name another folder, or be one. */

@@ -9,12 +9,12 @@ interface Menus {
 /** Renders the menu bar and pop-up menus above all views. Runs in the compositor. */
 export function createMenus(
   bar: HTMLElement,
-  focus: { find(): HTMLElement | null; move(element?: HTMLElement): void },
+  lendKeyboard: () => (fallback?: HTMLElement) => void,
   notify: (request: number, item?: number) => void,
 ): Menus {
   let request = 0;
   let barButton: HTMLElement | undefined;
-  let focusedBefore: HTMLElement | undefined;
+  let returnKeyboard: ((fallback?: HTMLElement) => void) | undefined;
   /** The open menu and its open submenus, the innermost last. */
   let open: HTMLElement[] = [];
 
@@ -109,7 +109,7 @@ export function createMenus(
   function begin(): void {
     for (const menu of open) menu.remove();
     open = [];
-    if (cover.hidden) focusedBefore = focus.find() ?? undefined;
+    returnKeyboard ??= lendKeyboard();
     barButton?.removeAttribute('aria-expanded');
     barButton = undefined;
   }
@@ -118,8 +118,8 @@ export function createMenus(
     begin();
     cover.hidden = true;
     // Restore the focus first, so that Copy finds the page's selection.
-    focus.move(focusedBefore);
-    focusedBefore = undefined;
+    returnKeyboard?.();
+    returnKeyboard = undefined;
     notify(request, item);
   }
 
@@ -190,13 +190,10 @@ export function createMenus(
     }
     event.preventDefault();
   });
-  // The click that opens a menu takes the focus from a view, which can report a blur on the way. The
-  // view may also end up as the active element, and then no page receives any keys.
+  // The click that opens a menu takes the focus from a view, which can report a blur on the way.
   addEventListener('blur', () =>
     setTimeout(() => {
-      if (cover.hidden) return;
-      if (!document.hasFocus()) close();
-      else if (!cover.contains(document.activeElement)) open.at(-1)?.focus();
+      if (!cover.hidden && !document.hasFocus()) close();
     }, 100),
   );
 

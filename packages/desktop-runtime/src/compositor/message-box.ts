@@ -13,7 +13,7 @@ interface BoxAnswer {
 export function showMessageBox(
   options: MessageBoxOptions & { buttons: readonly string[]; input?: string; source?: string },
   signal?: AbortSignal,
-  cover?: HTMLElement,
+  { cover, takesFocus = true }: { cover?: HTMLElement; takesFocus?: boolean } = {},
 ): Promise<BoxAnswer> {
   const { type = 'info', message, detail, image, buttons, checkbox, input, source } = options;
   const add = (parent: Element, tag: string, className = '', text = '') => {
@@ -47,13 +47,11 @@ export function showMessageBox(
     label.append(checkbox.label);
   }
   const row = add(dialog, 'footer', 'dialog-end');
-  const focusedBefore = document.activeElement as HTMLElement | null;
 
   return new Promise((resolve) => {
     const answer = (button: number) => {
       dialog.close();
       dialog.remove();
-      if (!cover) focusedBefore?.focus();
       resolve({ button, isChecked: check?.checked ?? false, text: field?.value ?? '' });
     };
     const defaultButton = options.defaultButton ?? 0;
@@ -80,7 +78,8 @@ export function showMessageBox(
       event.preventDefault();
       answer(defaultButton);
     });
-    if (cover) dialog.show();
+    // `show` would focus the dialog.
+    if (cover) dialog.open = true;
     else dialog.showModal();
     // A long text scrolls, which must also work by keyboard.
     if (words.scrollHeight > words.clientHeight) words.tabIndex = 0;
@@ -88,8 +87,8 @@ export function showMessageBox(
       if (field) field.select();
       else (row.children[defaultButton] as HTMLElement | undefined)?.focus();
     };
-    if (cover || buttons.length < 2) takeFocus();
-    else holdAnswers();
+    if (!cover && buttons.length > 1) holdAnswers();
+    else if (takesFocus) takeFocus();
 
     /**
      * A choice can be made once the box has been on top for half a second without a key press. The

@@ -18,6 +18,7 @@ export interface ViewElement extends HTMLElement {
 export function createViewElements(
   notify: (notice: Notice) => void,
   isWindowPage: (view: ViewElement) => boolean,
+  moveFocus: (view: ViewElement) => void,
 ) {
   const permissions = new Map<number, { allow(): void; deny(): void }>();
   let lastPermission = 0;
@@ -63,7 +64,7 @@ export function createViewElements(
     view.addEventListener(startEvent, () => notify({ type: 'started', id }), { once: true });
     on('loadcommit', () => {
       // A new window gives the keyboard focus to no page.
-      if (isWindowPage(view) && document.activeElement === document.body) view.focus();
+      if (isWindowPage(view) && document.activeElement === document.body) moveFocus(view);
     });
     // Until a new process has drawn its first frame, the browser would deliver the clicks on every
     // view below this one to the compositor, and they would be lost.
