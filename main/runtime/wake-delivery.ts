@@ -16,9 +16,14 @@ async function materializeRuntimeApp(appId: string): Promise<boolean> {
   const views = getAppViewManager();
   if (!views || isQuitting()) return false;
   if (await findReadyFramedPage(appId)) return true;
-  if (!views.getViewEntry(appId) && !readServedManifest(resolveServedFolder(appId))) return false;
+  const isOpen = views.getViewEntry(appId) !== undefined;
+  if (!isOpen && !readServedManifest(resolveServedFolder(appId))) return false;
   // Also for an existing view: its page may still be loading.
   const entry = await views.ensureAppLoaded(appId);
+  if (!isOpen) {
+    noteWake(appId);
+    views.hibernation.endAfterWork(entry);
+  }
   const { page, dataId } = entry;
   await sleep(Math.max(0, msUntilReady(entry)));
   // Another publisher's branch under review gets none of the app's wakes.

@@ -5,7 +5,8 @@ import type { ViewCompanion } from '../companion.ts';
 import { logDiagnostic } from '../journal.ts';
 import { readKeptState } from '../loading/kept-state.ts';
 import type { KivoAppViewManager } from '../manager.ts';
-import { selectWcvHibernationCandidates } from './hibernation-rules.ts';
+import type { AppViewEntry } from '../view-entry.ts';
+import { selectWcvHibernationCandidates, type WcvLifecycleItem } from './hibernation-rules.ts';
 import { type PressureSignal, WcvPressureMonitor } from './pressure-monitor.ts';
 
 const MAX_LIVE_VIEWS = 8;
@@ -15,13 +16,15 @@ const BUDGET_CHECK_MS = 5_000;
 /** How long a hidden app may keep its view, by what is scarce. Hibernation costs its script state. */
 const idleLimitsMs = {
   views: Number.POSITIVE_INFINITY,
-  processor: 15 * 60_000,
+  // An idle page uses none, and one that runs a timer must go on.
+  processor: Number.POSITIVE_INFINITY,
   memory: 30_000,
 };
 
 export class Hibernation {
   readonly #manager: KivoAppViewManager;
   readonly #pressure = new WcvPressureMonitor((signals) => this.#handlePressure(signals));
+  readonly #wokenPages = new WeakSet<AppViewEntry>();
   #budgetTimer: NodeJS.Timeout | undefined;
 
   constructor(manager: KivoAppViewManager) {
@@ -43,6 +46,14 @@ export class Hibernation {
         this.#budgetTimer = undefined;
       },
     };
+  }
+
+  /**
+   * For a page that was loaded only to do background work. It goes once that is done, unless the user
+   * has opened it, and never takes the place of one that the user has left open.
+   */
+  endAfterWork(entry: AppViewEntry): void {
+    this.#wokenPages.add(entry);
   }
 
   /** Returns the apps that it hibernated. */
@@ -70,18 +81,22 @@ export class Hibernation {
 
   #selectApps(scarce: keyof typeof idleLimitsMs): string[] {
     const manager = this.#manager;
-    const items = manager.surfaces.listSurfaceStates().map(({ appId, location }) => ({
-      appId,
-      location,
-      hasView: manager.getViewEntry(appId) !== undefined,
-    }));
-    return selectWcvHibernationCandidates(items, {
+    const woken: string[] = [];
+    const items: WcvLifecycleItem[] = [];
+    for (const { appId, location } of manager.surfaces.listSurfaceStates()) {
+      const entry = manager.getViewEntry(appId);
+      const isWoken = entry && location.kind === 'headless' && this.#wokenPages.has(entry);
+      if (!isWoken) items.push({ appId, location, hasView: entry !== undefined });
+      else if (!manager.isBusy(appId)) woken.push(appId);
+    }
+    const others = selectWcvHibernationCandidates(items, {
       now: Date.now(),
       hibernateAfterMs: idleLimitsMs[scarce],
       budgetHibernateAfterMs: GRACE_MS,
       maxLiveViews: MAX_LIVE_VIEWS,
       exemptAppIds: new Set(items.map(({ appId }) => appId).filter((id) => manager.isBusy(id))),
     });
+    return [...woken, ...others];
   }
 
   #handlePressure(signals: PressureSignal[]): void {

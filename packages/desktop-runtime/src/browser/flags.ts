@@ -34,6 +34,9 @@ export function browserFlags(options: FlagOptions): string[] {
     // makes the browser ignore its code cache and recompile scripts at every start. A spare
     // renderer belongs to the default partition, so no view could use it.
     '--disable-features=BackForwardCache,BackgroundResourceFetch,SpareRendererForSitePerProcess',
+    // What the user has running goes on out of sight. The browser otherwise runs a hidden page's timers
+    // once a second, which costs some of them every other tick, and after a minute once a minute.
+    '--disable-background-timer-throttling',
     `--host-resolver-rules=${rules.join(',')}`,
     `--ignore-certificate-errors-spki-list=${options.certificateHash}`,
     ...(options.mustInstall
