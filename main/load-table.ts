@@ -145,6 +145,7 @@ export const readySteps: readonly Row[] = [
   { name: 'release of page messages', start: releaseMessages },
   // The browser writes its last files after the disposers have run.
   { name: 'list of state files', start: () => () => void process.once('exit', recordStateFiles) },
+  { name: 'app builder that outlived a crash', start: authoring.adoptServer, inBackground: true },
   { name: 'disk space', start: watchDiskSpace },
   { name: 'time zone', start: followTimeZone },
   { name: 'power and focus', start: shellWindow.watchPower },

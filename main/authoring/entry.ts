@@ -1,3 +1,6 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { PORT_FILENAME } from '../../contracts/authoring/port-file.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { getFlags } from '../core/flags.ts';
 import { lazy } from '../core/lazy.ts';
@@ -33,6 +36,15 @@ export function start(): Disposer {
     }
   });
   return (trigger) => launcher.current?.stop(trigger);
+}
+
+/** A server that outlived a crash has to end with this desktop, even if nobody uses it. */
+export async function adoptServer(): Promise<void> {
+  if (!existsSync(join(getUserDataDir(), PORT_FILENAME))) return;
+  const loaded = await launcher.load();
+  await loaded.adopt();
+  // The quit's stop signal came too early.
+  if (isQuitting()) await loaded.stop('before-quit');
 }
 
 /** While this is true, closing the last window must not install a desktop update. */

@@ -73,6 +73,11 @@ export class AuthoringLauncher {
     return this.#starting.result;
   }
 
+  /** Takes over the server of an earlier desktop, if there is one. `stop` then ends it. */
+  async adopt(): Promise<void> {
+    if (!this.#starting) await this.#adopt(getExpectedIdentity(this.#userData, this.#env));
+  }
+
   /** Ends an adopted server too, and a start in flight. Never fails. */
   async stop(reason: string): Promise<void> {
     const callsite = new Error().stack?.split('\n')[2]?.trim();
@@ -102,7 +107,7 @@ export class AuthoringLauncher {
     const info = isProcessAlive(pid) && (await this.#check(published, identity));
     if (!info) {
       this.#log(`[adopt] stale/incompatible port-file port=${port} pid=${pid}; removing`);
-      rmSync(this.#portFile, { force: true });
+      removePortFileOf(this.#portFile, pid);
       return undefined;
     }
     console.log(`[sdk-iframe] server already listening on 127.0.0.1:${port}`);

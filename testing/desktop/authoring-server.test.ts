@@ -77,7 +77,10 @@ test('the shell reaches the server, a preview does not, and the next desktop ado
   );
   const next = await openWithServer({ home: desktop.home });
   expect([next.url, next.token, next.pid]).toEqual([url, token, pid]);
-  await next.desktop.close({ keepsHome: true });
+  // A desktop that never uses the server ends it as well.
+  await crash(next.desktop);
+  const last = await openDesktop({ home: desktop.home });
+  await last.close({ keepsHome: true });
   await expect.poll(() => isProcessAlive(pid)).toBe(false);
 });
 
