@@ -8,6 +8,8 @@
 //   /download/NAME is a file with the text "contents of NAME"; ?ms= delays its end, ?broken cuts it
 //   /get/NAME redirects to a page that starts this download by itself
 //   /many?count= has that many buttons
+//   /leave?to= leaves for that address by a link, a form, a popup or a script; /redirect?to= redirects
+//   /greedy saves a file and opens a tab again and again, without a click
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -79,6 +81,23 @@ const pages: Record<string, (query: URLSearchParams, user?: string) => string> =
     <script>location = '/download/${query.get('name')}'</script>`,
   '/account': (_query, user) =>
     `<title>Account</title><h1>${user ? `Signed in as ${user}` : 'Signed out'}</h1>`,
+  '/leave': (query) => {
+    const to = query.get('to');
+    return `<title>Leave</title><a href="${to}">Link</a>
+      <form method="post" action="${to}"><input id="field" name="name"><button>Form</button></form>
+      <button onclick="window.open('${to}')">Popup</button>
+      <button onclick="location = '${to}'">Script</button>`;
+  },
+  '/greedy': () => `<title>Greedy</title><button>Start</button><script>
+      let count = 0;
+      setInterval(() => {
+        const link = document.createElement('a');
+        link.download = 'greedy-' + ++count + '.txt';
+        link.href = URL.createObjectURL(new Blob(['x']));
+        link.click();
+        open('/account');
+      }, 100);
+    </script>`,
   '/many': (query) => {
     const length = Number(query.get('count') ?? 5000);
     const buttons = Array.from({ length }, (_, index) => `<button>Item ${index}</button>`);
@@ -154,6 +173,8 @@ async function answer(
     }
     case 'get':
       return response.writeHead(302, { location: `/starting?name=${name}` }).end();
+    case 'redirect':
+      return response.writeHead(302, { location: searchParams.get('to') ?? '/' }).end();
     case 'submit':
       submissions.push(await readForm(request));
       return send('<title>Thanks</title><h1>Thanks</h1>');

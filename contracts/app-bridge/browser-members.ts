@@ -13,6 +13,7 @@ export const BROWSER_MEMBERS = [
   'activateTab',
   'openDevTools',
   'setTabBounds',
+  'answerWish',
   'showDownload',
   'cancelDownload',
   'environmentDiagnostics',

@@ -38,6 +38,9 @@ export type TabProblem =
   | { kind: 'renderer-gone'; reason: string; exitCode: number }
   | { kind: 'unresponsive' };
 
+/** What a page wants to do though the user has clicked nothing. The app's page asks the user. */
+export type PageWish = 'download' | 'tab';
+
 interface PopupFacts {
   popupId: string;
   popupPageId: number;
@@ -48,6 +51,8 @@ export type TabChange =
   | TabProblem
   | { kind: 'tab-created'; url: string; title: string; active: true }
   | { kind: 'tab-activated' | 'tab-closed' | 'responsive' }
+  /** A new question for the user, or the end of one: see `listTabs`. */
+  | { kind: 'attention' }
   | { kind: 'load' | 'navigate' | 'dom-ready'; url: string }
   | { kind: 'finish'; url: string; title: string; canBack: boolean; canForward: boolean }
   | { kind: 'title'; title: string }

@@ -60,7 +60,10 @@ const handlers: {
     return tab.id;
   }),
   'kivostrell:browser:listTabs': forGroup((group) =>
-    [...group.tabs.values()].map((tab) => ({ ...describeTab(group, tab), problem: tab.problem })),
+    [...group.tabs.values()].map((tab) => {
+      const { problem, isAwaited, wishes } = tab;
+      return { ...describeTab(group, tab), problem, isAwaited, wish: wishes.open };
+    }),
   ),
   'kivostrell:browser:navigate': forActivatedTab((tab, url) => tab.navigate(String(url))),
   'kivostrell:browser:back': forActivatedTab((tab) => tab.go('back')),
@@ -87,6 +90,9 @@ const handlers: {
     if (placeInShell(bounds, view.bounds, page.zoomFactor)) tab.bounds = bounds;
     group.layOut();
   }),
+  'kivostrell:browser:answerWish': forTab((_group, tab, isAllowed) =>
+    tab.wishes.answer(isAllowed === true),
+  ),
   'kivostrell:browser:showDownload': forGroup((_group, downloadId: unknown) => {
     showDownload(downloadId);
     return true as const;

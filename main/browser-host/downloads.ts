@@ -27,20 +27,19 @@ export function installWillDownloadHandler(
   session: Session,
   findTab: (page: Page | undefined) => BrowserTab | undefined,
 ): void {
-  session.handleDownloads((download) => {
+  session.handleDownloads(async (download) => {
     const tab = findTab(download.page);
     // A link to a file may have opened a tab, which would stay empty.
     const opener = tab?.isBlank ? tab.opener : undefined;
-    try {
-      const claim = takeClaim(download.page) ?? takeClaim(opener?.page);
-      if (claim) return claim(download);
-      const name = sanitizeFileName(download.suggestedName || `download-${Date.now()}`);
-      const path = reserveDownloadPath(download, name);
-      if (tab) reportDownload(tab, download, path);
-      return path;
-    } finally {
-      if (opener) tab?.close();
-    }
+    const claim = takeClaim(download.page) ?? takeClaim(opener?.page);
+    if (opener) tab?.close();
+    if (claim) return claim(download);
+    const source = opener ?? tab;
+    if (source && !(await source.wishes.allowsDownload())) return undefined;
+    const name = sanitizeFileName(download.suggestedName || `download-${Date.now()}`);
+    const path = reserveDownloadPath(download, name);
+    if (source) reportDownload(source, download, path);
+    return path;
   });
 }
 

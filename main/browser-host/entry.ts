@@ -51,6 +51,11 @@ export function closeActiveTab(appId: string): boolean {
   return group !== undefined;
 }
 
+export function describeActiveTab(appId: string) {
+  const tab = registry.current?.findTabGroup(appId)?.activeTab;
+  return tab && { tabHandle: tab.id, url: tab.page.url };
+}
+
 /** The page of the app's active tab, rendering until `release`; undefined if it has none to show. */
 export function borrowActiveTab(appId: string) {
   const tab = registry.current?.findTabGroup(appId)?.activeTab;

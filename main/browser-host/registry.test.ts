@@ -16,7 +16,7 @@ test('of two apps that share a partition, neither gets the rights of the other, 
     handleDownloads: () => {},
   } as Partial<Session>;
   const open = (appId: string, capabilities: string[]) => {
-    const page = { session, setShortcuts: () => {} };
+    const page = { session, setShortcuts: () => {}, on: () => () => {} };
     const config = { partition_id: 'browser-default' };
     registerBrowserApp({ appId, page } as never as AppViewEntry, {
       capabilities,

@@ -18,6 +18,8 @@ export interface BrowserWebBridgeTabTarget
   agentAllowlist: unknown;
   page: Page;
   problem: TabProblem | undefined;
+  /** Rises with each document that the tab shows. */
+  documentCount: number;
 }
 
 export function describeTab(group: TabGroup, tab: BrowserTab): BrowserWebBridgeTabInfo {
@@ -65,8 +67,9 @@ function actOnTab(appId: string, tabHandle: string, act?: (tab: BrowserTab) => u
 
 function toTarget(group: TabGroup, tab: BrowserTab): BrowserWebBridgeTabTarget {
   const { agentAllowlist } = group.config;
-  const { page, problem } = tab;
-  return { ...describeGroup(group), ...describeTab(group, tab), agentAllowlist, page, problem };
+  const { page, problem, documentCount } = tab;
+  const facts = { agentAllowlist, page, problem, documentCount };
+  return { ...describeGroup(group), ...describeTab(group, tab), ...facts };
 }
 
 export const getBrowserWebBridgeActiveTab = (appId: string) => withTab(appId, undefined, toTarget);
@@ -92,10 +95,12 @@ export const invalidateBrowserWebBridgeTab = (appId: string, tabHandle: string) 
 export async function createBrowserWebBridgeTab(
   appId: string,
   url?: string,
+  beforeLoad?: (tab: BrowserWebBridgeTabTarget) => void,
 ): Promise<BrowserWebBridgeNewTabResult | null> {
   const group = findTabGroup(appId);
   if (!group) return null;
   const tab = group.createAnnouncedTab(url);
+  beforeLoad?.(toTarget(group, tab));
   const lifecycleResult = url ? await tab.navigate(url) : undefined;
   return { tab: describeTab(group, tab), lifecycleResult };
 }

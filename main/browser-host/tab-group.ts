@@ -1,7 +1,13 @@
 // The tabs of one browser-style app. The app's own page, the shell page, draws the tab strip and
 // leaves an area free; the active tab's view lies over that area and follows the app's view.
 import { isDeepStrictEqual } from 'node:util';
-import type { Page, PopupRequest, Session, View } from '@kivostrell/desktop-runtime/interface';
+import type {
+  Page,
+  PopupRequest,
+  Remove,
+  Session,
+  View,
+} from '@kivostrell/desktop-runtime/interface';
 import type { BrowserTabEvent, TabChange } from '../../contracts/browser/tabs.ts';
 import { chooseLocale } from '../../contracts/texts/choose-locale.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
@@ -15,10 +21,6 @@ import { buildShortcuts } from './shortcuts.ts';
 import { BrowserTab, type TabOwner } from './tab.ts';
 import { findNavigationRefusal, shouldPreserveOpenerPopup } from './url-rules.ts';
 import { confineToWeb, WEB_PAGE_OPTIONS } from './web-page.ts';
-
-/** Views have no popup blocker, and a page that opens windows in a loop would exhaust memory. */
-const MAX_WINDOWS_PER_PERIOD = 8;
-const WINDOW_PERIOD_MS = 5000;
 
 const TAB_OPTIONS = { ...WEB_PAGE_OPTIONS, hasOwnProcess: true };
 
@@ -35,9 +37,11 @@ export class TabGroup implements TabOwner {
   /** In creation order. */
   readonly tabs = new Map<unknown, BrowserTab>();
   activeTab: BrowserTab | undefined;
+  /** When the user last typed in the app's own page, such as an address. */
+  shellTypedAt: number | undefined;
+  readonly #stopWatching: Remove;
   readonly #shortcuts = buildShortcuts((command) => this.#forwardShortcut(command));
   #hasUsedDefaultUrl = false;
-  #recentWindows = 0;
   /** The views that the user sees, the lowest first. */
   #shown: View[] = [];
   /** The keyboard goes to the active tab as soon as that is shown. */
@@ -47,6 +51,9 @@ export class TabGroup implements TabOwner {
     this.shell = shell;
     this.config = config;
     shell.page.setShortcuts(this.#shortcuts);
+    this.#stopWatching = shell.page.on('key', () => {
+      this.shellTypedAt = performance.now();
+    });
   }
 
   get session(): Session {
@@ -101,6 +108,7 @@ export class TabGroup implements TabOwner {
 
   closeTab(tab: BrowserTab): void {
     if (!this.tabs.delete(tab.id)) return;
+    tab.wishes.end();
     for (const popup of tab.popups) popup.close('source-tab-closed');
     tab.report({ kind: 'tab-closed' });
     if (tab === this.activeTab) {
@@ -116,6 +124,7 @@ export class TabGroup implements TabOwner {
     this.activeTab = undefined;
     for (const tab of this.tabs.values()) this.closeTab(tab);
     this.shell.page.setShortcuts([]);
+    this.#stopWatching();
   }
 
   report(tab: BrowserTab, change: TabChange): void {
@@ -175,7 +184,11 @@ export class TabGroup implements TabOwner {
   /** Sets up the page of a tab, or of one of its popups. */
   #equip(tab: BrowserTab, view: View): void {
     const { page } = view;
-    confineToWeb(page);
+    confineToWeb(page, (url, method) => {
+      const guard = tab.lastActor === 'agent' ? tab.agentGuard : undefined;
+      return guard?.(url, method) ?? true;
+    });
+    tab.watchInput(page);
     page.setShortcuts(this.#shortcuts);
     page.handlePopup((request) => this.#openWindow(tab, request));
     page.on('context-menu', (request) => {
@@ -186,16 +199,19 @@ export class TabGroup implements TabOwner {
   }
 
   #openWindow(tab: BrowserTab, request: PopupRequest): void {
+    const { url, isByUser } = request;
     // A page may open an empty window first, and name its address later.
-    const isBlank = request.url === 'about:blank';
-    const isRefused = !isBlank && findNavigationRefusal(request.url);
-    // Refused windows count too, so that a loop stays refused.
-    this.#recentWindows++;
-    setTimeout(() => this.#recentWindows--, WINDOW_PERIOD_MS).unref();
-    if (isRefused || this.#recentWindows > MAX_WINDOWS_PER_PERIOD) return;
-    if (shouldPreserveOpenerPopup(request.url)) this.#openPopup(tab, request);
+    const isBlank = url === 'about:blank';
+    if (!isBlank && findNavigationRefusal(url)) return;
+    if (!isByUser) {
+      if (!isBlank) void this.#askToOpen(tab, url);
+    } else if (shouldPreserveOpenerPopup(url)) this.#openPopup(tab, request);
     // A new request for the address would lack a form's data, and use up a one-time link.
-    else this.#openTab(tab, request.url, request.open({ ...TAB_OPTIONS, keepsOpener: isBlank }));
+    else this.#openTab(tab, url, request.open({ ...TAB_OPTIONS, keepsOpener: isBlank }));
+  }
+
+  async #askToOpen(tab: BrowserTab, url: string): Promise<void> {
+    if (await tab.wishes.allowsTab()) await this.#openTab(tab, url).navigate(url);
   }
 
   #openPopup(tab: BrowserTab, request: PopupRequest): void {
@@ -211,6 +227,8 @@ export class TabGroup implements TabOwner {
     const hadFocus = opener.page.hasFocus;
     const tab = this.createAnnouncedTab(url, view);
     tab.opener = opener;
+    tab.lastActor = opener.lastActor;
+    tab.agentGuard = opener.agentGuard;
     this.#isFocusDue = hadFocus;
     return tab;
   }

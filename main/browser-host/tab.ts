@@ -1,6 +1,12 @@
 // One tab: its view, its state, and the events that its page causes.
 import { randomUUID } from 'node:crypto';
-import type { Page, Rectangle, Remove, View } from '@kivostrell/desktop-runtime/interface';
+import type {
+  NavigationDecision,
+  Page,
+  Rectangle,
+  Remove,
+  View,
+} from '@kivostrell/desktop-runtime/interface';
 import { withTimeout } from '@kivostrell/desktop-runtime/timeout';
 import type {
   BrowserNetworkRiskSignal,
@@ -19,6 +25,7 @@ import {
   createClearBrowserNetworkRiskState,
   nextBrowserNetworkRiskState,
 } from './network-risk.ts';
+import { PageWishes } from './page-wishes.ts';
 import type { SignInPopup } from './popup.ts';
 import { redactBrowserUrlForOutput } from './redact-url.ts';
 import { findNavigationRefusal } from './url-rules.ts';
@@ -27,6 +34,8 @@ import { describeProblem } from './web-page.ts';
 const NAVIGATION_SETTLE_TIMEOUT_MS = 15_000;
 const HANG_TIMEOUT_MS = Math.min(10_000, PAGE_TIMEOUT_MS);
 const CRASH_TIMEOUT_MS = 3000;
+/** The user has stopped typing after this long without a key. */
+export const TYPING_PAUSE_MS = 2000;
 
 type Outcome = Pick<BrowserWebBridgeNavigationLifecycle, 'status' | 'started' | 'error'>;
 
@@ -48,6 +57,17 @@ export class BrowserTab {
   bounds: Rectangle | undefined;
   /** The tab whose page asked for this one. */
   opener: BrowserTab | undefined;
+  /** Who has acted last in the page. */
+  lastActor: 'user' | 'agent' | undefined;
+  /** Decides where the page may go after the agent has acted in it. */
+  agentGuard: NavigationDecision | undefined;
+  /** How many documents the tab has shown. */
+  documentCount = 0;
+  /** When the user last typed in the present page, by `performance.now()`. */
+  typedAt: number | undefined;
+  /** The agent waits for the user to leave this tab to it. */
+  isAwaited = false;
+  readonly wishes = new PageWishes(() => this.report({ kind: 'attention' }));
   readonly #owner: TabOwner;
   #stopHangWatch: Remove | undefined;
 
@@ -70,8 +90,27 @@ export class BrowserTab {
     return this.isBlank ? 'about:blank' : redactBrowserUrlForOutput(this.page.url);
   }
 
+  get isUserTyping(): boolean {
+    return this.typedAt !== undefined && performance.now() - this.typedAt < TYPING_PAUSE_MS;
+  }
+
+  /** `page` is the tab's own or that of a popup. */
+  watchInput(page: Page): void {
+    page.on('pointer-down', () => this.noteAction('user'));
+    page.on('key', () => {
+      this.typedAt = performance.now();
+      this.noteAction('user');
+    });
+  }
+
+  noteAction(actor: 'user' | 'agent'): void {
+    this.lastActor = actor;
+    this.wishes.noteAction();
+  }
+
   /** Settles as soon as loading begins; how it ends is told by events. Never rejects. */
   async navigate(url: string): Promise<BrowserWebBridgeNavigationLifecycle> {
+    this.wishes.noteAction();
     const error = findNavigationRefusal(url);
     const outcome: Outcome = error
       ? { status: 'rejected', started: false, error }
@@ -88,12 +127,14 @@ export class BrowserTab {
   }
 
   async reload(ignoreCache = false): Promise<void> {
+    this.wishes.noteAction();
     await this.#endHungProcess();
     // A failure is reported as an event.
     this.page.reload({ ignoreCache }).catch(() => {});
   }
 
   async go(direction: 'back' | 'forward'): Promise<void> {
+    this.wishes.noteAction();
     await this.#endHungProcess();
     if (direction === 'forward') this.page.goForward();
     else if (this.page.canGoBack) this.page.goBack();
@@ -141,7 +182,12 @@ export class BrowserTab {
       this.#setNetworkRisk(clearBrowserNetworkRiskState(this.networkRisk));
       this.report({ kind: 'load', url: this.url });
     });
-    page.on('navigated', () => {
+    page.on('navigated', ({ isSamePage }) => {
+      if (!isSamePage) {
+        this.documentCount++;
+        this.wishes.end();
+        this.typedAt = undefined;
+      }
       this.problem = undefined;
       this.#advance({ kind: 'navigate', url: this.url });
       this.#owner.layOut();

@@ -1,5 +1,10 @@
 // What the pages of tabs and of popups have in common.
-import type { Page, PageEvents, PageOptions } from '@kivostrell/desktop-runtime/interface';
+import type {
+  NavigationDecision,
+  Page,
+  PageEvents,
+  PageOptions,
+} from '@kivostrell/desktop-runtime/interface';
 import { recordDocumentRequest } from './profile.ts';
 import { findNavigationRefusal } from './url-rules.ts';
 
@@ -23,8 +28,10 @@ const ERROR_CODES: Record<string, number> = {
 };
 const GENERIC_ERROR_CODE = -2;
 
-export function confineToWeb(page: Page): void {
-  page.decideNavigation((url) => !findNavigationRefusal(url.replace(/^blob:/, '')));
+export function confineToWeb(page: Page, decide: NavigationDecision = () => true): void {
+  page.decideNavigation(
+    (url, method) => !findNavigationRefusal(url.replace(/^blob:/, '')) && decide(url, method),
+  );
   page.on('document-requested', (request) => recordDocumentRequest(page.session, request));
 }
 

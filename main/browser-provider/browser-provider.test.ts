@@ -48,7 +48,11 @@ test("the agent stays on the hosts of the app's allowlist", async () => {
   const visited = ['https://shop.example.com/', 'https://bank.test/'];
   const run = vi.fn(async () => false);
   const page = { run } as Partial<PageDriver> as PageDriver;
-  const driver = withCheck(page, () => assertAllowedHost(visited.shift() ?? '', ['*.example.com']));
+  const driver = withCheck(page, async () => {
+    const address = visited.shift() ?? '';
+    assertAllowedHost(address, ['*.example.com']);
+    return address;
+  });
   await expect(wait(driver, { expression: 'done' })).rejects.toThrow('bank.test');
   expect(run).toHaveBeenCalledTimes(1);
 });

@@ -3,6 +3,7 @@ import type { BrowserProvider, EngineOptions } from '@kivostrell/kivoagent';
 import { BROWSER_KIVOAPP_IDS } from '../../contracts/browser/app-ids.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { lazy } from '../core/lazy.ts';
+import { beginBrowserRun } from './browser-run.ts';
 import { PRIVATE_OPERATIONS, VISIBLE_TAB_OPERATIONS } from './operations.ts';
 
 /** Outlives the engine, which is replaced whenever the model route changes. */
@@ -23,10 +24,11 @@ function isBrowserApp(appId: string): boolean {
 export function createBrowserProviders(): Partial<EngineOptions> {
   return {
     browserProvider: onFirstUse(PRIVATE_OPERATIONS, () => privateBrowser.load()),
-    browserProviderResolver({ op, appId = '', sessionId }) {
+    browserProviderResolver({ op, appId = '', sessionId, runContext, signal }) {
       if (op !== 'app-chat' || !isBrowserApp(appId)) return undefined;
+      const run = beginBrowserRun({ appId, sessionId, runContext, signal });
       return onFirstUse(VISIBLE_TAB_OPERATIONS, async () =>
-        (await visibleTab.load()).createVisibleTabBrowserProvider({ appId, sessionId }),
+        (await visibleTab.load()).createVisibleTabBrowserProvider(run),
       );
     },
   };

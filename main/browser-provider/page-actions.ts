@@ -126,7 +126,12 @@ const unlessDocumentGone = <T>(result: Promise<T>, otherwise: T) =>
   });
 
 /** Runs a script that changes the page, and waits for the document that it may bring. */
-function write({ page, run }: PageDriver, action: string, script: string): Promise<WriteResult> {
+async function write(
+  { page, run, beforeWrite }: PageDriver,
+  action: string,
+  script: string,
+): Promise<WriteResult> {
+  await beforeWrite();
   const observe = () => {
     if (page.isDestroyed) throw new Error(`TAB_CLOSED: the tab was closed before the ${action}`);
     return run<WriteResult>(`(${observeEffects})(() => ${script}, ${OBSERVE_MS})`).catch(

@@ -17,11 +17,20 @@ const POLL_INTERVAL_MS = 100;
 /** The first argument of the page scripts that deal with refs. */
 export const REFS = callSource(createRefs, MAX_NODE_TEXT_CHARS);
 
+interface ScriptOptions {
+  /** Accepts `await` outside functions, as the console of a browser does. */
+  replMode?: boolean;
+  /** The browser stops the script before it changes or sends anything. */
+  throwOnSideEffect?: boolean;
+  awaitPromise?: boolean;
+}
+
 export interface PageDriver {
   page: Page;
   session: BrowserCdpSession;
-  /** `replMode` accepts `await` outside functions, as the console of a browser does. */
-  run<T>(script: string, options?: { replMode: boolean }): Promise<T>;
+  run<T>(script: string, options?: ScriptOptions): Promise<T>;
+  /** Call it before a change to the page. Waits until the user has stopped typing there. */
+  beforeWrite(): Promise<void>;
 }
 
 interface Evaluation<T> {
@@ -40,7 +49,12 @@ export function drivePage<T>(
     { timeoutMs: DEFAULT_TIMEOUT_MS, domains: [], ...options },
     (session) =>
       dialogsOf(page).race(() =>
-        work({ page, session, run: (script, options) => evaluate(session, script, options) }),
+        work({
+          page,
+          session,
+          run: (script, options) => evaluate(session, script, options),
+          beforeWrite: async () => {},
+        }),
       ),
   );
 }
@@ -48,7 +62,7 @@ export function drivePage<T>(
 async function evaluate<T>(
   session: BrowserCdpSession,
   expression: string,
-  options?: { replMode: boolean },
+  options?: ScriptOptions,
 ): Promise<T> {
   const { result, exceptionDetails } = await session.send<Evaluation<T>>('Runtime.evaluate', {
     expression,

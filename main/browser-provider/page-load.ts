@@ -18,6 +18,9 @@ interface LoadProgress {
   failure?: string;
 }
 
+/** Pages that wait for the user to decide whether they may leave for another site. */
+export const pagesOnHold = new WeakSet<Page>();
+
 /** Runs `work` with a record of the top frame's latest load. */
 export async function followLoad<T>(page: Page, work: (load: LoadProgress) => Promise<T>) {
   const fresh = { hasCommitted: false, isDomReady: false, failure: undefined };
@@ -45,9 +48,14 @@ export async function followLoad<T>(page: Page, work: (load: LoadProgress) => Pr
 }
 
 /** Resolves to false on a timeout. `isEnough` ends the wait before the load has. */
-export function waitForLoad(page: Page, isEnough: () => boolean, timeoutMs = LOAD_TIMEOUT_MS) {
+export async function waitForLoad(
+  page: Page,
+  isEnough: () => boolean,
+  timeoutMs = LOAD_TIMEOUT_MS,
+): Promise<boolean> {
   const isOver = () => isEnough() || page.isDestroyed || !page.isLoading;
-  return poll(isOver, Boolean, timeoutMs, CHECK_INTERVAL_MS);
+  const hasEnded = await poll(isOver, Boolean, timeoutMs, CHECK_INTERVAL_MS);
+  return hasEnded || !pagesOnHold.has(page) ? hasEnded : waitForLoad(page, isEnough, timeoutMs);
 }
 
 /** For a load that has been asked for. The browser's first event takes a moment. */

@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { Script } from 'node:vm';
 import { callSource } from '@kivostrell/desktop-runtime';
 import { withTimeout } from '@kivostrell/desktop-runtime/timeout';
+import { messageOf } from '../../contracts/message-of.ts';
 import { captureBrowserScreenshot } from '../page-debugger/screenshot.ts';
 import { DIALOG_GRACE_WINDOW_MS, SCREENSHOT_TIMEOUT_MS } from './limits.ts';
 import type { PageDriver } from './page-driver.ts';
@@ -25,6 +26,18 @@ export async function evaluate({ run }: PageDriver, code: string): Promise<strin
     : await run<string>(callSource(evaluateCode, code));
   await sleep(DIALOG_GRACE_WINDOW_MS);
   return value;
+}
+
+/** Runs a script that only reads the page. Undefined if it might do more, or fails. */
+export async function readByScript({ run }: PageDriver, code: string): Promise<string | undefined> {
+  // The block keeps the script's names to itself.
+  const reading = run<unknown>(`{\n${code}\n}`, { throwOnSideEffect: true, awaitPromise: false });
+  const value = await reading.catch((error) => {
+    if (messageOf(error).startsWith('CDP_COMMAND_FAILED')) return undefined;
+    throw error;
+  });
+  // A promise arrives as an empty object.
+  return value === undefined || toText(value) === '{}' ? undefined : toText(value);
 }
 
 function awaitsOutsideFunctions(code: string): boolean {

@@ -1,5 +1,14 @@
-// How the agent gets at a tab of the Browser app: lookup, allowlist, debugger and audit.
+// How the agent gets at a tab of the Browser app: its turn beside the user, allowlist, debugger and audit.
+import { setTimeout as sleep } from 'node:timers/promises';
+import { messageOf } from '../../contracts/message-of.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
+import {
+  followAgentTab,
+  hasUserText,
+  isUserTyping,
+  noteAgentAction,
+  showAwaited,
+} from '../browser-host/agent-tabs.ts';
 import {
   type BrowserWebBridgeTabTarget,
   getBrowserWebBridgeActiveTab,
@@ -8,18 +17,18 @@ import {
   invalidateBrowserWebBridgeTab,
   prepareBrowserWebBridgeTabForCapture,
 } from '../browser-host/tab-commands.ts';
+import type { BrowserRun } from './browser-run.ts';
 import { assertAllowedHost } from './guards.ts';
 import { drivePage, type PageDriver, poll } from './page-driver.ts';
+import { type SiteUse, siteRightsOf } from './site-rights.ts';
 
 const FIRST_TAB_TIMEOUT_MS = 10_000;
+/** How long a tool waits for the user before the agent gets an answer. */
+const TURN_TIMEOUT_MS = 60_000;
+const MAX_MOVES = 5;
+const TAB_MOVED = 'TAB_MOVED';
 
 export type Tab = BrowserWebBridgeTabTarget;
-
-/** A run in the Browser app's own chat. */
-export interface BrowserRun {
-  appId: string;
-  sessionId?: string;
-}
 
 /** A task from another chat can reach the app's agent while the app is closed: it opens unseen. */
 export async function ensureBrowserOpen(appId: string): Promise<void> {
@@ -31,10 +40,59 @@ export async function ensureBrowserOpen(appId: string): Promise<void> {
   await poll(hasSettled, Boolean, FIRST_TAB_TIMEOUT_MS);
 }
 
-export function requireActiveTab(appId: string): Tab {
-  const tab = getBrowserWebBridgeActiveTab(appId);
-  if (!tab) throw new Error('BROWSER_NOT_ACTIVE: no active Browser tab is available');
-  return tab;
+/** The run's own tab, wherever the user is. */
+export function requireRunTab(run: BrowserRun): Tab {
+  const { appId } = run;
+  run.tabHandle = run.tabHandle
+    ? followAgentTab(appId, run.tabHandle)
+    : getBrowserWebBridgeActiveTab(appId)?.tabHandle;
+  if (!run.tabHandle) {
+    throw new Error('BROWSER_NOT_ACTIVE: no active Browser tab is available');
+  }
+  const tab = getBrowserWebBridgeTab(appId, run.tabHandle);
+  if (tab) return tab;
+  const advice = 'Open one with browser_new_tab, or choose one with browser_switch_tab.';
+  throw new Error(`TAB_CLOSED: your tab was closed. ${advice}`);
+}
+
+/** Undefined while the user looks at another tab, or types in this one. */
+function resolveTarget(run: BrowserRun): Tab | undefined {
+  if (run.signal?.aborted) throw new Error('TOOL_ABORTED: the run has ended');
+  const tab = requireRunTab(run);
+  return tab.isActive && !isUserTyping(run.appId, tab.tabHandle) ? tab : undefined;
+}
+
+/** Waits for the user to leave the run's tab to it, and shows that. */
+export async function awaitTarget(run: BrowserRun): Promise<Tab> {
+  const target = resolveTarget(run);
+  if (target) return target;
+  const { tabHandle } = requireRunTab(run);
+  showAwaited(run.appId, tabHandle, true);
+  try {
+    const found = await poll(() => resolveTarget(run), Boolean, TURN_TIMEOUT_MS);
+    if (found) return found;
+  } finally {
+    showAwaited(run.appId, tabHandle, false);
+  }
+  const advice = `The user is busy there. Finish without the browser, or go back to your tab with browser_switch_tab and the tabHandle ${tabHandle}.`;
+  throw new Error(
+    `STALE_TAB_GENERATION: active Browser tab changed before tool execution. ${advice}`,
+  );
+}
+
+/** For what opens, closes or shows a tab: it would take away the page or field in which the user types. */
+export async function awaitPause(run: BrowserRun): Promise<void> {
+  const isQuiet = () => run.signal?.aborted || !isUserTyping(run.appId);
+  if (await poll(isQuiet, Boolean, TURN_TIMEOUT_MS)) return;
+  throw new Error('STALE_TAB_GENERATION: the user is typing in the browser. Try again later.');
+}
+
+/** For a tool that leaves or closes the tab's page. */
+export function assertNoUserText({ appId, startedAt }: BrowserRun, { tabHandle }: Tab): void {
+  if (!hasUserText(appId, tabHandle, startedAt)) return;
+  throw new Error(
+    'STALE_TAB_GENERATION: the user has typed in this page meanwhile, and would lose it. Use browser_new_tab.',
+  );
 }
 
 /** Throws unless the agent may, and can, work inside the tab's current page. */
@@ -45,22 +103,42 @@ export function assertUsable({ url, agentAllowlist, problem }: Tab): void {
   if (problem?.kind === 'unresponsive') throw new Error(`TAB_UNRESPONSIVE: ${advice}`);
 }
 
+interface Access {
+  run: BrowserRun;
+  use: SiteUse;
+  signal?: AbortSignal | undefined;
+}
+
 /** The tab keeps rendering meanwhile, even if the user looks at another app. */
 export async function driveTab<T>(
   { appId, tabHandle, page, agentAllowlist }: Tab,
-  signal: AbortSignal | undefined,
+  { run, use, signal }: Access,
   work: (driver: PageDriver) => Promise<T>,
 ): Promise<T> {
   const { release } = prepareBrowserWebBridgeTabForCapture(appId, tabHandle);
   const onAttachRecovery = () => void invalidateBrowserWebBridgeTab(appId, tabHandle);
-  const assertAllowed = () => {
+  const rights = await siteRightsOf(run);
+  const current = () => {
     const tab = getBrowserWebBridgeTab(appId, tabHandle);
-    if (tab) assertAllowedHost(tab.url, agentAllowlist);
+    if (!tab) throw new Error('TAB_CLOSED: the tab was closed during the action');
+    return tab;
+  };
+  const authorize = async () => {
+    const tab = current();
+    assertAllowedHost(tab.url, agentAllowlist);
+    await rights.assertAllowed(tab, tab.url, use);
+    return tab.url;
+  };
+  const beforeWrite = async () => {
+    await poll(() => !isUserTyping(appId, tabHandle), Boolean, TURN_TIMEOUT_MS);
+    noteAgentAction(appId, tabHandle, rights.guardOf(current()));
   };
   try {
-    return await drivePage(page, { signal, onAttachRecovery }, (driver) =>
-      work(withCheck(driver, assertAllowed)),
+    const result = await drivePage(page, { signal, onAttachRecovery }, (driver) =>
+      work(withCheck({ ...driver, beforeWrite }, authorize)),
     );
+    rights.assertNotRefused();
+    return result;
   } catch (error) {
     if (page.isDestroyed) throw new Error('TAB_CLOSED: the tab was closed during the action');
     throw error;
@@ -69,12 +147,24 @@ export async function driveTab<T>(
   }
 }
 
-/** Repeats the check before each script: while an action waits, the tab may go to another host. */
-export const withCheck = (driver: PageDriver, check: () => void): PageDriver => ({
+/**
+ * Repeats the check before each script: while an action waits, the tab may go to another site. The
+ * script itself makes sure that it runs at the address that was checked.
+ */
+export const withCheck = (driver: PageDriver, authorize: () => Promise<string>): PageDriver => ({
   ...driver,
   async run(script, options) {
-    check();
-    return driver.run(script, options);
+    for (let moves = 0; ; moves++) {
+      const host = URL.parse(await authorize())?.host ?? '';
+      const isElsewhere = `location.host !== ${JSON.stringify(host)} && location.protocol !== 'chrome-error:'`;
+      try {
+        return await driver.run(`if (${isElsewhere}) throw '${TAB_MOVED}';\n${script}`, options);
+      } catch (error) {
+        if (!messageOf(error).endsWith(TAB_MOVED) || moves === MAX_MOVES) throw error;
+      }
+      // The event that names the new address is on its way.
+      await sleep(100);
+    }
   },
 });
 
@@ -103,7 +193,7 @@ const visibleTabBrowserToolMetadata = (tool: string) => ({
 
 /** Arguments are never logged: they may hold a password. Nor are messages, which may quote them. */
 export function audit(
-  run: BrowserRun,
+  run: Pick<BrowserRun, 'appId' | 'sessionId'>,
   tool: string,
   tab: Tab | undefined,
   error?: string,

@@ -32,7 +32,7 @@ beforeAll(async () => {
   browser = await openBrowser(desktop);
   // Without a listener, Playwright would dismiss every dialog.
   desktop.shell.context().on('dialog', () => {});
-  await ask('Help me with this site');
+  await ask(`Help me with this site and ${PUBLIC_SITE}`);
 });
 
 afterAll(async () => {
@@ -258,11 +258,12 @@ test('the agent manages tabs, and the tab strip follows', async () => {
   expect(await evaluate('location.origin')).toBe(PUBLIC_SITE);
   await call('switch_tab', { tabHandle: second });
 
-  // The user switches tabs, and closes one in which the agent is at work.
-  const ref = (await snapshot())('button', 'Alert');
+  // The user looks at another tab meanwhile, and closes the one in which the agent is at work.
   await browser.chrome.getByTitle('Test site').click();
-  await expect.poll(() => evaluate('location.origin')).toBe(PUBLIC_SITE);
-  expect(await call('click', { ref })).toContain('take a new snapshot');
+  const waiting = evaluate('location.pathname');
+  await browser.chrome.getByRole('button', { name: 'Show tab' }).click();
+  expect(await waiting).toBe('/dialogs');
+  await call('switch_tab', { tabHandle: first });
   await evaluate('document.querySelector = () => void (isSearching = true)');
   const click = call('click', { selector: '#late', wait: 60_000 });
   const page = await browser.pageAt(`${PUBLIC_SITE}/`);
@@ -273,6 +274,9 @@ test('the agent manages tabs, and the tab strip follows', async () => {
     tabs: [{ tabHandle: second, isActive: true }],
   });
   await expect.poll(browser.titles).toEqual(['Dialogs']);
+  expect(await call('read_page')).toContain('TAB_CLOSED: your tab was closed');
+  await callJson('new_tab');
+  await callJson('close_tab', { tabHandle: second });
 });
 
 test('the agent works on while the user types or looks elsewhere, and recovers a crashed tab', async () => {
@@ -418,7 +422,7 @@ test("the main chat gets a private window without the user's cookies, and leaves
 test('a task from the main chat reaches the tabs of a browser that is closed', async () => {
   await desktop.shell.getByRole('button', { name: 'KivoAgent Chat' }).click();
   await desktop.call('appViewDestroy', BROWSER_APP_ID);
-  await say(desktop.shell, '@Browser am I signed in?');
+  await say(desktop.shell, `@Browser am I signed in at ${site.url}?`);
   expect(await open('/account')).toMatchObject({ title: 'Account' });
   expect(await call('read_page')).toBe('Signed in as ada');
   expect(await callJson('list_tabs')).toMatchObject({ tabs: [{ isActive: true }] });

@@ -109,6 +109,10 @@ export class ArtifactTask {
     return { ...versions, tool: this.toolName, accepted: true, ...ids, ...start };
   }
 
+  get run() {
+    return this.#call.browserRun;
+  }
+
   /** The window that shows the tab, as the parent of dialogs. */
   get window() {
     return getDesktop().windows.find(({ views }) =>

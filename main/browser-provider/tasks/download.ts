@@ -17,6 +17,7 @@ import { withBrowserTabQueue } from '../../page-debugger/tab-queue.ts';
 import { DialogOpenError } from '../dialog-watcher.ts';
 import { click } from '../page-actions.ts';
 import { downloadOwnDocument } from '../page-scripts/files.ts';
+import { siteRightsOf } from '../site-rights.ts';
 import { driveTab } from '../tab-access.ts';
 import { extensionOf, resolveBrowserArtifactPath, type SaveTo } from './artifact-path.ts';
 import { type ArtifactTask, originForUrl } from './artifact-task.ts';
@@ -48,7 +49,7 @@ export async function runBrowserDownloadTask(task: ArtifactTask, request: Downlo
   const folder = await mkdtemp(join(tmpdir(), 'kivostrell-browser-downloads-'));
   const tempPath = join(folder, `${randomUUID()}.part`);
   // Loading the address in the user's tab could replace its page.
-  const helper = request.url ? createHelperPage(task.tab.page) : undefined;
+  const helper = request.url ? await createHelperPage(task) : undefined;
   try {
     const trigger = () =>
       helper ? requestUrl(helper, request.url ?? '') : clickRef(task, request.ref);
@@ -60,9 +61,10 @@ export async function runBrowserDownloadTask(task: ArtifactTask, request: Downlo
   }
 }
 
-function createHelperPage({ session }: Page): Page {
+async function createHelperPage({ run, tab }: ArtifactTask): Promise<Page> {
+  const { session } = tab.page;
   const page = getDesktop().createHiddenPage({ session, hasOwnProcess: true });
-  confineToWeb(page);
+  confineToWeb(page, (await siteRightsOf(run)).guardOf(tab, true));
   page.setMuted(true);
   return page;
 }
@@ -79,9 +81,9 @@ async function requestUrl(page: Page, url: string): Promise<void> {
   await page.run(callSource(downloadOwnDocument), { asUser: true });
 }
 
-async function clickRef({ tab }: ArtifactTask, ref: string | undefined): Promise<void> {
+async function clickRef({ tab, run }: ArtifactTask, ref: string | undefined): Promise<void> {
   const result = await withBrowserTabQueue(tab.tabHandle, () =>
-    driveTab(tab, undefined, (driver) => click(driver, { ref })),
+    driveTab(tab, { run, use: 'act' }, (driver) => click(driver, { ref })),
   ).catch((error) => {
     // The page asks first. The download may begin once the dialog is answered.
     if (!(error instanceof DialogOpenError)) throw error;

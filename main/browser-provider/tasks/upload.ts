@@ -22,7 +22,7 @@ export async function runBrowserUploadTask(
   task.throwIfAborted('upload aborted before file selection');
   const { tab } = task;
   const inPage = <T>(work: (driver: PageDriver) => Promise<T>) =>
-    withBrowserTabQueue(tab.tabHandle, () => driveTab(tab, undefined, work));
+    withBrowserTabQueue(tab.tabHandle, () => driveTab(tab, { run: task.run, use: 'act' }, work));
 
   const target = toRefTarget(ref);
   const input = await inPage((driver) => inspectInput(driver, target));
@@ -41,7 +41,8 @@ export async function runBrowserUploadTask(
 
   const assertUnchanged = () => task.assertTabUnchanged('upload set files');
   assertUnchanged();
-  await inPage((driver) => {
+  await inPage(async (driver) => {
+    await driver.beforeWrite();
     const setOnInput = () => {
       // Other tools may have acted while this one waited for its turn.
       assertUnchanged();

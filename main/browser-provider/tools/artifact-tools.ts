@@ -1,6 +1,7 @@
 // These tools only check their arguments and start a task. None of them takes a path.
 import { z } from 'zod';
 import { assertAllowedHost, assertWebUrl } from '../guards.ts';
+import { siteRightsOf } from '../site-rights.ts';
 import { originForUrl, startTask } from '../tasks/artifact-task.ts';
 import { runBrowserDownloadTask } from '../tasks/download.ts';
 import { runBrowserSavePdfTask } from '../tasks/save-pdf.ts';
@@ -35,14 +36,16 @@ export const downloadTool = defineProductTool({
     suggestedFilename,
     saveTo: saveTo.default('default_dir'),
   },
-  run(args, call) {
+  async run(args, call) {
     const { ref, url, source } = args;
     if (!ref === !url) throw denied('provide exactly one of ref or url');
     if (url && !source) throw denied('url mode requires source page_link or current_url');
-    const tab = resolvePageTab(call, ref ? args : { tabHandle: args.tabHandle });
+    const seen = ref ? args : { tabHandle: args.tabHandle };
+    const tab = await resolvePageTab(call, ref ? 'act' : 'read', seen);
     if (url) {
       assertWebUrl(url);
       assertAllowedHost(url, tab.agentAllowlist);
+      await (await siteRightsOf(call.browserRun)).assertMayOpen(tab, url);
     }
     const start = {
       toolName: 'browser_download',
@@ -68,8 +71,8 @@ export const savePdfTool = defineProductTool({
     margins: oneOf('margins', ['default', 'none', 'minimum']).optional(),
     scale: z.number('scale must be a number from 0.1 to 2').min(0.1).max(2).optional(),
   },
-  run({ tabHandle, ...request }, call) {
-    const tab = resolvePageTab(call, { tabHandle });
+  async run({ tabHandle, ...request }, call) {
+    const tab = await resolvePageTab(call, 'read', { tabHandle });
     assertNotLoading(tab);
     const start = { toolName: 'browser_save_pdf', call, tab } as const;
     return startTask(start, (task) => runBrowserSavePdfTask(task, request));
@@ -87,8 +90,8 @@ export const uploadTool = defineProductTool({
     fileDescription: optionalText('fileDescription', 120),
     multiple: optionalFlag('multiple'),
   },
-  run(args, call) {
-    const tab = resolvePageTab(call, args);
+  async run(args, call) {
+    const tab = await resolvePageTab(call, 'act', args);
     assertNotLoading(tab);
     const facts = { origin: originForUrl(tab.url), ref: args.ref };
     const start = {

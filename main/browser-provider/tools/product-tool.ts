@@ -3,14 +3,16 @@ import type { HostOwnedTool, HostOwnedToolContext } from '@kivostrell/agent-sdk/
 import type { z } from 'zod';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { getBrowserWebBridgeTab } from '../../browser-host/tab-commands.ts';
+import { type BrowserRun, findBrowserRun } from '../browser-run.ts';
+import { type SiteUse, siteRightsOf } from '../site-rights.ts';
 import { findLatestSnapshotId } from '../snapshot.ts';
 import {
   assertUsable,
   audit,
+  awaitTarget,
   ensureBrowserOpen,
   errorCodeOf,
   PRODUCT_TOOL_METADATA,
-  requireActiveTab,
   type Tab,
 } from '../tab-access.ts';
 import { parseArguments, toJsonSchema } from './arguments.ts';
@@ -23,6 +25,7 @@ export const CONTRACT_VERSIONS = {
 } as const;
 
 export interface ToolCall extends HostOwnedToolContext {
+  browserRun: BrowserRun;
   /** Set once the tool has found its tab, for the audit. */
   tab?: Tab;
 }
@@ -39,7 +42,7 @@ export function defineProductTool<Shape extends z.ZodRawShape>(tool: {
   return {
     def: { name, description, inputSchema: toJsonSchema(input, protocolVersion) },
     async execute(args, context) {
-      const call: ToolCall = { ...context };
+      const call: ToolCall = { ...context, browserRun: findBrowserRun(context.runId) };
       try {
         const parsed = parseArguments(input, protocolVersion, args);
         await ensureBrowserOpen(context.appId);
@@ -56,24 +59,27 @@ export function defineProductTool<Shape extends z.ZodRawShape>(tool: {
   };
 }
 
-/** The named tab, or the active one. Tabs of other apps are never found. */
-export function resolveTab(call: ToolCall, tabHandle: string | undefined): Tab {
-  const tab = tabHandle
-    ? getBrowserWebBridgeTab(call.appId, tabHandle)
-    : requireActiveTab(call.appId);
+/** Tabs of other apps are never found. */
+export function findTab(call: ToolCall, tabHandle: string): Tab {
+  const tab = getBrowserWebBridgeTab(call.appId, tabHandle);
   if (!tab) throw new Error('TAB_NOT_FOUND: no Browser tab has this handle');
-  call.tab = tab;
   return tab;
 }
 
-/** For tools that work inside the page: it must be visible, allowed, and the one that the agent saw. */
-export function resolvePageTab(
+/** For tools that work inside the page: it must be the run's own, allowed, and the one that the agent saw. */
+export async function resolvePageTab(
   call: ToolCall,
+  use: SiteUse,
   seen: { tabHandle?: string; tabGeneration?: number; snapshotId?: string },
-): Tab {
-  const tab = resolveTab(call, seen.tabHandle);
-  if (!tab.isActive) throw new Error('BROWSER_NOT_ACTIVE: target tab is not the active tab');
+): Promise<Tab> {
+  const tab = await awaitTarget(call.browserRun);
+  call.tab = tab;
+  if (seen.tabHandle && seen.tabHandle !== tab.tabHandle) {
+    findTab(call, seen.tabHandle);
+    throw new Error('BROWSER_NOT_ACTIVE: target tab is not the active tab');
+  }
   assertUsable(tab);
+  await (await siteRightsOf(call.browserRun)).assertAllowed(tab, tab.url, use);
   if (seen.tabGeneration !== undefined) assertGeneration(tab, seen.tabGeneration);
   if (seen.snapshotId && seen.snapshotId !== findLatestSnapshotId(tab.page)) {
     throw new Error('STALE_TAB_GENERATION: this is not the latest snapshot of the tab');

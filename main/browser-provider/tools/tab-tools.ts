@@ -1,11 +1,14 @@
 import type { BrowserWebBridgeTabInfo } from '../../../contracts/browser/tabs.ts';
+import { noteAgentAction } from '../../browser-host/agent-tabs.ts';
 import * as tabs from '../../browser-host/tab-commands.ts';
 import { dialogsOf } from '../dialog-watcher.ts';
 import { assertAllowedHost, assertWebUrl } from '../guards.ts';
 import { followLoad, waitForLoad, waitForStart } from '../page-load.ts';
-import type { Tab } from '../tab-access.ts';
+import { siteOf, siteRightsOf } from '../site-rights.ts';
+import { assertNoUserText, awaitPause, awaitTarget, type Tab } from '../tab-access.ts';
+import { originForUrl } from '../tasks/artifact-task.ts';
 import { absoluteUrl, optionalFlag, tabHandle } from './arguments.ts';
-import { defineProductTool, resolveTab, type ToolCall } from './product-tool.ts';
+import { defineProductTool, findTab, type ToolCall } from './product-tool.ts';
 
 const optionalTab = { tabHandle: tabHandle.optional() };
 
@@ -19,8 +22,33 @@ function requireTab<T>(found: T | null | undefined, action: string): T {
   return found;
 }
 
-const findListing = ({ appId, tabHandle }: Tab) =>
-  tabs.listBrowserWebBridgeTabs(appId)?.find((tab) => tab.tabHandle === tabHandle);
+/** Without the title and path of a page that the run may not read. */
+async function describeTab(call: ToolCall, { tabHandle }: { tabHandle: string }) {
+  const rights = await siteRightsOf(call.browserRun);
+  const tab = tabs.getBrowserWebBridgeTab(call.appId, tabHandle);
+  const listing = tabs
+    .listBrowserWebBridgeTabs(call.appId)
+    ?.find((one) => one.tabHandle === tabHandle);
+  if (!tab || !listing) return undefined;
+  const isReadable = await rights.mayRead(tab);
+  if (siteOf(tab.url)) rights.noteRead(tab, undefined);
+  return isReadable ? listing : { ...listing, title: '', url: `${originForUrl(tab.url)}/` };
+}
+
+/**
+ * For a tool that shows, leaves or closes a tab, which becomes the run's own. A tab that the user has
+ * come to during the run is the user's.
+ */
+async function claimTab(call: ToolCall, handle: string | undefined): Promise<Tab> {
+  const { browserRun: run } = call;
+  await awaitPause(run);
+  const tab = handle ? findTab(call, handle) : await awaitTarget(run);
+  call.tab = tab;
+  if (tab.isActive && tab.tabHandle !== run.tabHandle) {
+    throw new Error('STALE_TAB_GENERATION: the user is in this tab. Use browser_new_tab.');
+  }
+  return tab;
+}
 
 /** Answers once the new document is there, so that the agent's next call sees it. */
 async function loadInTab(
@@ -29,14 +57,18 @@ async function loadInTab(
   action: 'reload' | 'back' | 'forward',
   start: (appId: string, tabHandle: string) => BrowserWebBridgeTabInfo | null,
 ) {
-  const tab = resolveTab(call, handle);
+  const { browserRun: run } = call;
+  const tab = await claimTab(call, handle);
+  assertNoUserText(run, tab);
+  noteAgentAction(tab.appId, tab.tabHandle, (await siteRightsOf(run)).guardOf(tab));
   await dialogsOf(tab.page).dismiss();
   await followLoad(tab.page, async (load) => {
     const { canBack, canForward } = requireTab(start(tab.appId, tab.tabHandle), action);
+    run.tabHandle = tab.tabHandle;
     if ({ reload: true, back: canBack, forward: canForward }[action]) await waitForStart(load);
     await waitForLoad(tab.page, () => load.isDomReady);
   });
-  return { tab: requireTab(findListing(tab), action) };
+  return { tab: requireTab(await describeTab(call, tab), action) };
 }
 
 export const tabTools = [
@@ -44,11 +76,16 @@ export const tabTools = [
     name: 'browser_list_tabs',
     description: 'Lists the tabs of the browser.',
     input: {},
-    run(_args, { appId }) {
-      const all = requireOpen(tabs.listBrowserWebBridgeTabs(appId));
+    async run(_args, call) {
+      const { appId, browserRun } = call;
+      const open = requireOpen(tabs.listBrowserWebBridgeTabs(appId));
+      const all = (await Promise.all(open.map((tab) => describeTab(call, tab)))).flatMap(
+        (tab) => tab ?? [],
+      );
       const activeTab = all.find((tab) => tab.isActive) ?? null;
       return {
         tabs: all,
+        ownTabHandle: browserRun.tabHandle,
         activeTab,
         activeTabHandle: activeTab?.tabHandle ?? null,
         activeNetworkRisk: activeTab?.networkRisk ?? null,
@@ -58,12 +95,17 @@ export const tabTools = [
   }),
   defineProductTool({
     name: 'browser_active_tab',
-    description: 'Describes the tab that the user sees. The other browser tools act on it.',
+    description:
+      'Describes the tab that the user sees. You work in your own, `ownTabHandle`, while the user sees that.',
     input: {},
-    run(_args, call) {
-      const tab = resolveTab(call, undefined);
+    async run(_args, call) {
+      const tab = tabs.getBrowserWebBridgeActiveTab(call.appId);
+      if (!tab) throw new Error('BROWSER_NOT_ACTIVE: no active Browser tab is available');
+      call.tab = tab;
       const { tabHandle, partitionId } = tab;
-      return { tab: findListing(tab), tabHandle, activeTabHandle: tabHandle, partitionId };
+      const ownTabHandle = call.browserRun.tabHandle ?? tabHandle;
+      const described = await describeTab(call, tab);
+      return { tab: described, tabHandle, activeTabHandle: tabHandle, ownTabHandle, partitionId };
     },
   }),
   defineProductTool({
@@ -71,14 +113,22 @@ export const tabTools = [
     description: 'Opens a tab, optionally at a web address, and makes it the active one.',
     input: { url: absoluteUrl.optional() },
     async run({ url }, call) {
-      const { partitionId, agentAllowlist } = requireOpen(
-        tabs.getBrowserWebBridgeRegistry(call.appId),
-      );
+      const { appId, browserRun } = call;
+      const { partitionId, agentAllowlist } = requireOpen(tabs.getBrowserWebBridgeRegistry(appId));
+      const rights = await siteRightsOf(browserRun);
       if (url) {
         assertWebUrl(url);
         assertAllowedHost(url, agentAllowlist);
+        const active = tabs.getBrowserWebBridgeActiveTab(appId);
+        if (active) await rights.assertMayOpen(active, url);
       }
-      const created = requireOpen(await tabs.createBrowserWebBridgeTab(call.appId, url));
+      await awaitPause(browserRun);
+      const created = requireOpen(
+        await tabs.createBrowserWebBridgeTab(appId, url, (tab) => {
+          browserRun.tabHandle = tab.tabHandle;
+          noteAgentAction(appId, tab.tabHandle, rights.guardOf(tab, true));
+        }),
+      );
       const { lifecycleResult } = created;
       const { tabHandle } = created.tab;
       const { status = '', error = status } = lifecycleResult ?? {};
@@ -89,14 +139,14 @@ export const tabTools = [
           `${code}: New tab navigation did not start successfully: ${error} ${details}`,
         );
       }
-      const tab = resolveTab(call, tabHandle);
+      const tab = findTab(call, tabHandle);
       const loadError = await followLoad(tab.page, async (load) => {
         await waitForLoad(tab.page, () => load.isDomReady);
         return load.failure;
       });
-      const listing = findListing(tab);
+      rights.assertNotRefused();
       return {
-        tab: listing,
+        tab: await describeTab(call, tab),
         tabHandle,
         activeTabHandle: tabHandle,
         partitionId,
@@ -109,19 +159,28 @@ export const tabTools = [
     name: 'browser_switch_tab',
     description: 'Makes a tab the active one.',
     input: { tabHandle },
-    run(args, call) {
-      const { appId, tabHandle } = resolveTab(call, args.tabHandle);
+    async run(args, call) {
+      const { tabHandle } = args;
+      const { appId } = await claimTab(call, tabHandle);
       const tab = requireTab(tabs.switchBrowserWebBridgeTab(appId, tabHandle), 'switch');
-      return { tab, activeTabHandle: tabHandle };
+      call.browserRun.tabHandle = tabHandle;
+      return { tab: await describeTab(call, tab), activeTabHandle: tabHandle };
     },
   }),
   defineProductTool({
     name: 'browser_close_tab',
     description: 'Closes a tab.',
     input: { tabHandle },
-    run(args, call) {
-      const { appId, tabHandle } = resolveTab(call, args.tabHandle);
-      return requireTab(tabs.closeBrowserWebBridgeTab(appId, tabHandle), 'close');
+    async run(args, call) {
+      const tab = await claimTab(call, args.tabHandle);
+      assertNoUserText(call.browserRun, tab);
+      const { tabHandle } = tab;
+      const closed = requireTab(tabs.closeBrowserWebBridgeTab(tab.appId, tabHandle), 'close');
+      const { activeTab } = closed;
+      if (tabHandle === call.browserRun.tabHandle) {
+        call.browserRun.tabHandle = activeTab?.tabHandle;
+      }
+      return { ...closed, activeTab: activeTab && (await describeTab(call, activeTab)) };
     },
   }),
   defineProductTool({
@@ -151,9 +210,11 @@ export const tabTools = [
     name: 'browser_stop',
     description: 'Stops the loading of a tab.',
     input: optionalTab,
-    run(args, call) {
-      const { appId, tabHandle } = resolveTab(call, args.tabHandle);
-      return { tab: requireTab(tabs.stopBrowserWebBridgeTab(appId, tabHandle), 'stop') };
+    async run(args, call) {
+      const tab = await claimTab(call, args.tabHandle);
+      const stopped = requireTab(tabs.stopBrowserWebBridgeTab(tab.appId, tab.tabHandle), 'stop');
+      call.browserRun.tabHandle = tab.tabHandle;
+      return { tab: await describeTab(call, stopped) };
     },
   }),
 ];

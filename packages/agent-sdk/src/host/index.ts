@@ -1,5 +1,6 @@
 export type { ChatMessage, ToolInvokeResult } from '../transcript.ts';
 export { AgentHost } from './agent-host.ts';
+export { SessionRunContext } from './host-session.ts';
 export type {
   AgentHostOptions,
   AgentPeer,

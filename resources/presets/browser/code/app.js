@@ -2,7 +2,7 @@
 import { toUrl } from './address.js';
 import { $, setIcon } from './dom.js';
 import { renderDownload } from './downloads.js';
-import { renderTabs } from './tab-strip.js';
+import { renderTabs, titleOf } from './tab-strip.js';
 import { setLocale, t } from './texts.js';
 
 const { browser } = kivostrell;
@@ -126,6 +126,26 @@ function render() {
   const notice = isAddressRefused ? t('notWeb') : t(tab.networkRisk.status);
   $('notice').hidden = !notice;
   $('notice').textContent = notice ?? '';
+  renderRequest(tab, tabs.find(({ isAwaited }) => isAwaited));
+}
+
+/** What the page or the agent wants of the user. */
+function renderRequest(tab, awaited) {
+  const { wish, tabHandle } = tab;
+  const isElsewhere = awaited !== undefined && awaited !== tab;
+  $('request').hidden = !wish && !awaited;
+  $('allow').hidden = $('refuse').hidden = !wish;
+  $('show-tab').hidden = Boolean(wish) || !isElsewhere;
+  if (wish) {
+    const text = wish === 'tab' ? 'wantsTab' : 'wantsDownload';
+    $('request-text').textContent = t(text, { site: URL.parse(tab.url)?.host });
+    $('allow').onclick = () => act(() => browser.answerWish(tabHandle, true));
+    $('refuse').onclick = () => act(() => browser.answerWish(tabHandle, false));
+  } else if (awaited) {
+    const text = isElsewhere ? 'awaitsTab' : 'awaitsPause';
+    $('request-text').textContent = t(text, { title: titleOf(awaited) });
+    $('show-tab').onclick = () => act(() => browser.activateTab(awaited.tabHandle));
+  }
 }
 
 function renderToolbar(tab) {

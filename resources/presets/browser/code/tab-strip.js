@@ -35,7 +35,7 @@ function addTab(handle, select, close) {
   return element;
 }
 
-function titleOf({ title, url, problem }) {
+export function titleOf({ title, url, problem }) {
   const host = URL.parse(url)?.host;
   return (url !== 'about:blank' && problem?.kind !== 'fail' && title) || host || t('newTab');
 }

@@ -25,6 +25,13 @@ const texts = {
     site_requires_human_verification: 'This site may ask you to prove that you are a person.',
     rate_limited: 'This site is limiting requests. Try again in a while.',
     blocked: 'This site has refused access.',
+    wantsTab: '{site} wants to open a tab.',
+    wantsDownload: '{site} wants to save more files on this computer.',
+    allow: 'Allow',
+    refuse: 'Don’t allow',
+    awaitsTab: 'The agent is waiting for you to return to its tab, “{title}”.',
+    awaitsPause: 'The agent continues once you stop typing.',
+    showTab: 'Show tab',
     downloads: 'Downloads',
     completed: 'Saved to Downloads',
     cancelled: 'Cancelled',
@@ -59,6 +66,13 @@ const texts = {
     site_requires_human_verification: '此网站可能要求进行人机验证。',
     rate_limited: '此网站正在限制访问频率，请稍后再试。',
     blocked: '此网站拒绝了访问。',
+    wantsTab: '{site} 想打开一个标签页。',
+    wantsDownload: '{site} 想在这台电脑上保存更多文件。',
+    allow: '允许',
+    refuse: '不允许',
+    awaitsTab: '智能体正在等你回到它的标签页“{title}”。',
+    awaitsPause: '你停止输入后，智能体会继续。',
+    showTab: '显示标签页',
     downloads: '下载',
     completed: '已保存到“下载”文件夹',
     cancelled: '已取消',
@@ -69,7 +83,8 @@ const texts = {
   },
 };
 
-export const t = (key) => texts[document.documentElement.lang][key];
+export const t = (key, values = {}) =>
+  texts[document.documentElement.lang][key]?.replace(/\{(\w+)\}/g, (_match, name) => values[name]);
 
 export function setLocale(locale) {
   document.documentElement.lang = locale in texts ? locale : 'en';

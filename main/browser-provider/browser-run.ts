@@ -1,0 +1,41 @@
+// What the browser's tools know of the run that calls them.
+import { isRecord } from '../../contracts/records.ts';
+import { describeActiveTab } from '../browser-host/entry.ts';
+
+export interface BrowserRun {
+  readonly appId: string;
+  readonly sessionId: string | undefined;
+  /** Aborts when the run ends, in whatever way. */
+  readonly signal: AbortSignal | undefined;
+  /** By `performance.now()`. */
+  readonly startedAt: number;
+  /** As the run's host gave it to the engine. */
+  readonly context: unknown;
+  /** What the user had open. */
+  readonly openUrl: string | undefined;
+  /** The run's own tab, which only its tab tools change. */
+  tabHandle: string | undefined;
+}
+
+type Scope = Pick<BrowserRun, 'appId' | 'sessionId' | 'signal'> & { runContext: unknown };
+
+/** By the id that the run's host-owned tools are called with. */
+const runs = new Map<string, BrowserRun>();
+
+export function beginBrowserRun({ runContext, ...scope }: Scope): BrowserRun {
+  const { tabHandle, url: openUrl } = describeActiveTab(scope.appId) ?? {};
+  const startedAt = performance.now();
+  const run = { ...scope, startedAt, context: runContext, openUrl, tabHandle };
+  const runId = isRecord(runContext) && runContext.runId;
+  if (typeof runId === 'string') {
+    runs.set(runId, run);
+    scope.signal?.addEventListener('abort', () => runs.delete(runId), { once: true });
+  }
+  return run;
+}
+
+export function findBrowserRun(runId: string): BrowserRun {
+  const run = runs.get(runId);
+  if (!run) throw new Error('TOOL_ABORTED: the run has ended');
+  return run;
+}
