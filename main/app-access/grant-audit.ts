@@ -8,16 +8,20 @@ import { REACHES_FOLDERS, storeAnswer } from './answers.ts';
 
 export const AUDIT_LOG_MAX_BYTES = 50 * 1024 * 1024;
 
-/**
- * Logs what an install has granted, and keeps each yes of the user, so that the running app asks no more.
- * Folders outside the app's own have a question that names them.
- */
+/** Logs what an install has granted, and keeps each yes of the user. */
 export function recordGrants(context: AuditInstallContext): void {
   appendCapabilityGrantAudit(context);
-  for (const { capId, grantPath } of context.capabilities) {
-    if (grantPath === 'user-consent' && toCapabilityName(capId) !== REACHES_FOLDERS) {
-      storeAnswer(context.appId, capId, true);
-    }
+  const approved = context.capabilities.filter(({ grantPath }) => grantPath === 'user-consent');
+  keepApprovals(
+    context.appId,
+    approved.map(({ capId }) => capId),
+  );
+}
+
+/** The running app then asks no more. Outside folders have a question of their own, which names them. */
+export function keepApprovals(appId: string, rights: readonly string[]): void {
+  for (const right of rights.filter((one) => toCapabilityName(one) !== REACHES_FOLDERS)) {
+    storeAnswer(appId, right, true);
   }
 }
 

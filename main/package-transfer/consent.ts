@@ -8,7 +8,7 @@ import type {
   InstallConsentRequest,
 } from '../../contracts/ipc/package-transfer.ts';
 import { readMcpManifestLite } from '../../contracts/mcp-export/declaration-lite.ts';
-import { recordGrants } from '../app-access/grant-audit.ts';
+import { appendCapabilityGrantAudit, keepApprovals } from '../app-access/grant-audit.ts';
 import { readServedManifest } from '../app-content/served-folder.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { getMainWindow } from '../core/main-window.ts';
@@ -22,8 +22,9 @@ const waiting = new Map<string, (isApproved: boolean) => void>();
 
 /** The standard hooks, for one install. What the installed version declares is not asked again. */
 export function buildConsentHooks(source: InstallConsentRequest['source']): InstallHooks {
-  let isApproved = false;
-  const standard = buildInstallHooks((appId) => isApproved || mayRunScripts(appId));
+  /** The dialog lists what the installed version declares as well. */
+  let approved: string[] = [];
+  const standard = buildInstallHooks((appId) => approved.length > 0 || mayRunScripts(appId));
   let grants: AuditInstallContext | undefined;
   return {
     ...standard,
@@ -34,7 +35,8 @@ export function buildConsentHooks(source: InstallConsentRequest['source']): Inst
       const granted = installedDir ? capabilitiesIn(installedDir) : [];
       const declared = capabilitiesIn(pkg.stagingDir);
       const added = declared.filter((name) => !granted.includes(name));
-      const needsConsent = added.some((name) => resolveCapability(name).preventBatchGrant);
+      const sensitive = declared.filter((name) => resolveCapability(name).preventBatchGrant);
+      const needsConsent = sensitive.some((name) => added.includes(name));
       const locale = needsConsent ? await readMainWindowLocale() : 'en';
       const resolve = (name: string) => resolveCapability(name, locale);
       grants = {
@@ -51,11 +53,12 @@ export function buildConsentHooks(source: InstallConsentRequest['source']): Inst
         ...(needsConsent && { capabilities: declared.map(resolve) }),
         ...(addsTools && { mcp: mcpIn(pkg.stagingDir) }),
       });
-      isApproved = answer && needsConsent;
+      if (answer && needsConsent) approved = sensitive;
       return answer;
     },
     onCommitted(pkg, snapshot) {
-      if (grants) recordGrants(grants);
+      if (grants) appendCapabilityGrantAudit(grants);
+      keepApprovals(pkg.app_id, approved);
       return standard.onCommitted?.(pkg, snapshot);
     },
   };

@@ -20,6 +20,7 @@ export const appPermissionTexts = defineTexts({
   },
   manual: { en: 'Manual', zh: '已手动设置' },
   defaultOn: { en: 'Default on', zh: '默认打开' },
+  asksFirst: { en: 'Asks before the first use', zh: '首次使用前询问' },
   defaultOff: { en: 'Default off', zh: '默认关闭' },
   enable: { en: 'Enable', zh: '开启权限' },
   disable: { en: 'Disable', zh: '关闭权限' },

@@ -1,6 +1,6 @@
 // Which permissions an app's manifest declares, and how each is presented.
 import { declaredCapabilities } from '../../../contracts/capabilities/legacy-permissions.ts';
-import { resolveCapability } from '../../../contracts/capabilities/registry.ts';
+import { resolveCapability, waitsForAnswer } from '../../../contracts/capabilities/registry.ts';
 import { type CapabilityTier, getCapabilityTier } from '../../../contracts/capabilities/tiers.ts';
 import { canBeSwitchedOff } from '../../../contracts/capabilities/user-decisions.ts';
 import type {
@@ -68,7 +68,8 @@ export function permissionRows(entries: readonly AppPermissionEntry[], manifest:
     .map(({ capability, granted, source }) => {
       const isAgentChat = capability === APP_AGENT_CHAT_PERMISSION;
       const lacksAgent = isAgentChat && !agentOf(manifest).enabled;
-      const decision = source === 'stored' ? 'manual' : granted ? 'defaultOn' : 'defaultOff';
+      const byDefault = waitsForAnswer(capability) ? 'asksFirst' : 'defaultOn';
+      const decision = source === 'stored' ? 'manual' : granted ? byDefault : 'defaultOff';
       return {
         capability,
         isGranted: granted && !lacksAgent,
