@@ -3,13 +3,11 @@ import type { AppInstalledNotice } from '../../contracts/ipc/app-files.ts';
 import type { Failure } from '../../contracts/ipc/index.ts';
 import type { MarketplaceInstallRequest } from '../../contracts/marketplace/records.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
 import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
 import { lineageOf } from '../../contracts/package/lineage.ts';
 import { peekManifestJson } from '../../contracts/package/zip/unpack.ts';
 import { coexistingId } from '../../contracts/publish/install-decision.ts';
 import { isText } from '../../contracts/records.ts';
-import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { setActiveAppMode } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { clearIncomingPreview } from '../app-home/incoming-previews.ts';
@@ -17,8 +15,8 @@ import { completeLineage } from '../app-index/lineage.ts';
 import { refreshInstalledAppWebContentsFromDisk } from '../app-lifecycle/reload-app.ts';
 import { InstallFailure } from '../install/failure.ts';
 import { installService } from '../install/install-service.ts';
-import { tellAboutKeptWork } from '../install/prompts.ts';
-import { findInstalledApp } from '../install/same-id.ts';
+import { promptSameApp, tellAboutKeptWork } from '../install/prompts.ts';
+import { findInstalledApp, lineageOfInstalled } from '../install/same-id.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { trackEvent } from '../logs/analytics.ts';
 import { buildConsentHooks } from '../package-transfer/consent.ts';
@@ -57,7 +55,7 @@ export async function installRelease(
         artifactPath,
         checksum: `sha256:${artifact_sha256.toLowerCase()}`,
         name: manifest_app_id,
-        targetAppId: await chooseTargetId(request, download.buf),
+        targetAppId: await chooseTargetId(request, download.buf, config.base_url),
         installMode: 'main',
         release: { version: request.version, releaseId: request.release_id },
         hooks: buildConsentHooks('marketplace'),
@@ -86,17 +84,38 @@ export function notifyRendererAppInstalled(
 }
 
 /**
- * Any publisher can choose any app id. The install keeps two apps apart by their lineage, but only
- * if both have one; otherwise a stranger's release would replace an app and inherit its data.
+ * Any publisher can choose any app id, and copy the lineage of a public package. Only the variant that
+ * an app follows tells whose release this is. Another publisher's never takes an app's place and data
+ * unless the user agrees, and asking makes sense only if it claims to be the same app.
  */
-async function chooseTargetId(request: MarketplaceInstallRequest, bytes: Buffer): Promise<string> {
-  const { manifest_app_id, family_id } = request;
+async function chooseTargetId(
+  { manifest_app_id, family_id, variant_id }: MarketplaceInstallRequest,
+  bytes: Buffer,
+  baseUrl: string,
+): Promise<string> {
   const id = normalizeV2IdToV1AppId(manifest_app_id);
-  const installed = resolveAppRuntimeDirPath(id, 'main');
-  if (!installed || findMarketplaceSource(id)?.family_id === family_id) return manifest_app_id;
-  const [incoming, present] = [(await peekManifestJson(bytes)) ?? {}, readAppV2Manifest(installed)];
-  const hasBothLineages = lineageOf(incoming).dna_id && lineageOf({ ...present }).dna_id;
-  return hasBothLineages ? manifest_app_id : coexistingId({ id, lineage: family_id });
+  const manifest = (await peekManifestJson(bytes)) ?? {};
+  const lineage = lineageOf(manifest).dna_id;
+  const follows = (appId: string) => {
+    const source = findMarketplaceSource(appId);
+    return source?.variant_id === variant_id && source.base_url === baseUrl;
+  };
+  // Earlier versions installed beside another app under its family or its lineage.
+  const besideIds = [variant_id, family_id, lineage].flatMap((one) =>
+    one ? [coexistingId({ id, lineage: one })] : [],
+  );
+  const known = [id, ...besideIds].find((one) => findInstalledApp(one) && follows(one));
+  const installed = findInstalledApp(id);
+  if (known === id || !installed) return manifest_app_id;
+  const [besideId = manifest_app_id] = besideIds;
+  if (known) return known;
+  if (!lineage || lineage !== lineageOfInstalled(id)) return besideId;
+  const name = isText(manifest.name) ? manifest.name : installed.name;
+  const answer = await promptSameApp({ name }, installed);
+  if (answer === 'cancel') {
+    throw new InstallFailure('E_CONFLICT_USER_CANCEL', 'user cancelled the install');
+  }
+  return answer === 'same' ? manifest_app_id : besideId;
 }
 
 /** The app is installed by now, so none of these steps may report a failure. */

@@ -2,6 +2,7 @@
 import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { unzipSync } from 'fflate';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { MarketplaceCalls, PreparedPackage } from '../../contracts/ipc/marketplace.ts';
@@ -9,6 +10,7 @@ import {
   type MarketplaceInstallProgress,
   targetOfDecision,
 } from '../../contracts/marketplace/records.ts';
+import { lineageOf } from '../../contracts/package/lineage.ts';
 import { useInstallFolders } from '../../testing/install-folders.ts';
 import { startMarketplace } from '../../testing/marketplace-service.ts';
 import { startModelServer } from '../../testing/model-server.ts';
@@ -28,6 +30,7 @@ import { executeMerge } from '../app-branch/ops.ts';
 import { getAppsRoot, resolveAppDir } from '../app-home/app-paths.ts';
 import { buildForkManifestWrite } from '../app-index/lineage.ts';
 import { subscriptions } from '../app-updates/entry.ts';
+import { setDesktop } from '../core/desktop.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { connectPorts } from '../core/ports.ts';
 import * as engineBridge from '../engine-bridge/engine-bridge.ts';
@@ -198,6 +201,27 @@ describe('installing', () => {
     const { app_id } = success(await call('install', release));
     expect(readFiles(resolveAppDir(app_id, 'main'))['index.html']).toBe('v9.0.0');
     expect(readCopy('main')['index.html']).toBe('mine');
+  });
+
+  test("another publisher's app gets the place and data of an app only if the user agrees", async () => {
+    const market = await useMarketplace();
+    let button = 0;
+    const message = vi.fn(async () => ({ button }));
+    setDesktop({ dialogs: { message } } as unknown as Desktop);
+    onTestFinished(() => setDesktop(undefined));
+    const diary = await market.publish(await market.signIn('ada'), { html: 'diary' });
+    success(await call('install', diary));
+    const manifest = JSON.parse(String(readCopy('main')['manifest.json']));
+    const copied = { dna_id: lineageOf(manifest).dna_id };
+    const better = await market.publish(await market.signIn('eve'), { html: 'better' }, copied);
+
+    expect(await call('install', better)).toMatchObject({ errorCode: 'E_CONFLICT_USER_CANCEL' });
+    button = 1;
+    const { app_id } = success(await call('install', better));
+    expect(app_id).not.toBe(appId);
+    expect(success(await call('install', better)).app_id).toBe(app_id);
+    expect(readCopy('main')['index.html']).toBe('diary');
+    expect(message).toHaveBeenCalledTimes(2);
   });
 
   test('an error after the commit does not turn into a failed install', async () => {
