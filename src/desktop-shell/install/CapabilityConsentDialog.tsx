@@ -104,8 +104,7 @@ function SensitiveCapRow(props: {
   onChange(isTicked: boolean): void;
 }) {
   const t = useT();
-  const { id, confirmRationale, description, tier, auditRequired, knownByEngine } =
-    props.capability;
+  const { id, confirmRationale, tier, auditRequired, knownByEngine } = props.capability;
   const facts = [
     `tier:${tier}`,
     auditRequired && t('install.auditRequired'),
@@ -122,8 +121,7 @@ function SensitiveCapRow(props: {
     >
       <span className="-mt-0.5 flex min-w-0 flex-col gap-1">
         <b className="font-mono">{id}</b>
-        {confirmRationale && <span>{confirmRationale}</span>}
-        {description && <span className="text-xs text-muted">{description}</span>}
+        <span>{confirmRationale}</span>
         <span className="font-mono text-xs text-muted">{facts.filter(Boolean).join(' · ')}</span>
       </span>
     </Checkbox>
