@@ -20,6 +20,7 @@ import { getAppDatabases, getPersistentAppDbPath } from '../host-services/app-da
 import { listAppEntries } from '../host-services/app-storage.ts';
 import { acquireDebugger } from '../page-debugger/attachment.ts';
 import { removeTrialFolders } from './entry.ts';
+import { keepRendering } from './keep-rendering.ts';
 import { clearSession, confineSession, returnSession, takeSession } from './session.ts';
 import { WebStorageCopy } from './web-storage.ts';
 
@@ -77,7 +78,8 @@ export async function openTrialCopy(
   };
   signal?.addEventListener('abort', copy.close);
   try {
-    data.preparePage = (page) => void emulateFocus(page).catch(() => {});
+    data.preparePage = (page) =>
+      void Promise.all([emulateFocus(page), keepRendering(page)]).catch(() => {});
     if (isEmpty) confineSession(data, onlyFirstIsBlank());
     else await copyData(data);
     signal?.throwIfAborted();
