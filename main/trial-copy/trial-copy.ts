@@ -3,7 +3,6 @@ import { existsSync } from 'node:fs';
 import { copyFile, mkdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { backup, DatabaseSync } from 'node:sqlite';
-import type { Page } from '@kivostrell/desktop-runtime/interface';
 import { messageOf } from '../../contracts/message-of.ts';
 import { markUnattended } from '../app-access/unattended.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
@@ -18,7 +17,7 @@ import { getAppViewManager } from '../app-views/current-manager.ts';
 import { endAppProcesses } from '../host-process/entry.ts';
 import { getAppDatabases, getPersistentAppDbPath } from '../host-services/app-databases.ts';
 import { listAppEntries } from '../host-services/app-storage.ts';
-import { acquireDebugger } from '../page-debugger/attachment.ts';
+import { emulateFocus } from '../page-debugger/emulate-focus.ts';
 import { removeTrialFolders } from './entry.ts';
 import { keepRendering } from './keep-rendering.ts';
 import { clearSession, confineSession, returnSession, takeSession } from './session.ts';
@@ -113,12 +112,6 @@ async function copyData(data: TrialCopyData): Promise<void> {
   };
   confineSession(data, () => webStorage.nextDocument());
   await Promise.all([copyValues(data), copyDatabase(data)]);
-}
-
-/** Without it, a page that never gets the keyboard fires no focus, blur or change events. */
-async function emulateFocus(page: Page): Promise<void> {
-  await acquireDebugger(page);
-  await page.debugger.send('Emulation.setFocusEmulationEnabled', { enabled: true });
 }
 
 async function copyValues({ appId, values }: TrialCopyData): Promise<void> {

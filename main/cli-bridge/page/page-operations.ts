@@ -1,4 +1,4 @@
-// Reading a page and driving it, one operation at a time. Input is real unless the user is typing.
+// Reading a page and driving it, one operation at a time. Input is real if the page is in front.
 import { setTimeout as sleep } from 'node:timers/promises';
 import { callSource } from '@kivostrell/desktop-runtime';
 import type { Page } from '@kivostrell/desktop-runtime/interface';
@@ -6,7 +6,8 @@ import type { InteractionPoint, Point, ValueRead } from '../../../contracts/cli-
 import { whenLoaded } from '../../app-views/when-loaded.ts';
 import { describeKeyPress } from '../../debug/simulate/keys.ts';
 import { imitateKey, imitateMouse } from '../../debug/simulate/scripted-input.ts';
-import { isUserTypingOutside } from '../../debug/simulate/user-typing.ts';
+import { mustImitateInput } from '../../debug/simulate/user-typing.ts';
+import { emulateFocus } from '../../page-debugger/emulate-focus.ts';
 import { enqueueRuntimeEvidence, runtimeEval } from './evidence-queue.ts';
 import {
   chooseValue,
@@ -118,10 +119,12 @@ export class PageOperations {
   #input(label: string, send: (device: Device) => Promise<void>): Promise<void> {
     const page = this.#page;
     return enqueueRuntimeEvidence(page, label, INPUT_TIMEOUT_MS, async () => {
-      const isImitated = await isUserTypingOutside(page);
+      const isImitated = await mustImitateInput(page);
       // The question takes a while on a busy machine, and a reload may have begun meanwhile.
       await whenLoaded(page);
-      return isImitated ? send(imitatedDevice(page)) : page.withFocus(() => send(realDevice(page)));
+      if (!isImitated) return page.withFocus(() => send(realDevice(page)));
+      const endFocus = await emulateFocus(page);
+      return send(imitatedDevice(page)).finally(endFocus);
     });
   }
 }

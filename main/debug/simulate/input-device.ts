@@ -1,10 +1,10 @@
-// Sends a simulation's input. While the user is in a text field, clicks and keys are imitated.
+// Sends a simulation's input. In hidden pages, and while the user types elsewhere, it is imitated.
 import { callSource } from '@kivostrell/desktop-runtime';
 import type { Point } from '../../../contracts/debug/simulate.ts';
 import { type LivePage, PageTimeout, within } from '../page/live-page.ts';
 import type { KeyPress } from './keys.ts';
 import { imitateKey, imitateMouse, type MouseGesture } from './scripted-input.ts';
-import { isUserTypingOutside } from './user-typing.ts';
+import { mustImitateInput } from './user-typing.ts';
 
 export class InputDevice {
   readonly #live: LivePage;
@@ -37,7 +37,7 @@ export class InputDevice {
   }
 
   async perform(gesture: MouseGesture, mustImitate: boolean): Promise<void> {
-    if (mustImitate || (await this.#isUserTyping()))
+    if (mustImitate || (await mustImitateInput(this.#live.entry.page)))
       return this.run(callSource(imitateMouse, gesture));
     const { path, button, clickCount } = gesture;
     const [start, ...moves] = path as [Point, ...Point[]];
@@ -58,7 +58,8 @@ export class InputDevice {
   async pressKey(press: KeyPress): Promise<void> {
     // A real Tab could leave the page, and a real shortcut would reach the window's menu.
     const mustImitate = press.key === 'Tab' || (press.modifiers !== 0 && !press.text);
-    if (mustImitate || (await this.#isUserTyping())) return this.run(callSource(imitateKey, press));
+    if (mustImitate || (await mustImitateInput(this.#live.entry.page)))
+      return this.run(callSource(imitateKey, press));
     await this.#withFocus(async () => {
       await this.send('Input.dispatchKeyEvent', {
         ...press,
@@ -81,9 +82,5 @@ export class InputDevice {
     return remainingMs > 0
       ? within(remainingMs, start())
       : Promise.reject(new PageTimeout('Global timeout exceeded'));
-  }
-
-  #isUserTyping(): Promise<boolean> {
-    return isUserTypingOutside(this.#live.entry.page);
   }
 }

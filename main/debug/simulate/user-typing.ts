@@ -1,28 +1,25 @@
-// Real clicks and keys need the window's keyboard focus, so they would swallow what the user is
-// typing elsewhere. Whatever operates an app asks here first, and imitates its input if need be.
+// Whatever operates a page asks here before it sends real clicks and keys. They take the window's
+// keyboard, and would swallow what the user is typing elsewhere.
 import { callSource } from '@kivostrell/desktop-runtime';
 import type { Page } from '@kivostrell/desktop-runtime/interface';
-import { isTrialCopyId } from '../../../contracts/package/trial-copy-id.ts';
-import { getAppViewManager } from '../../app-views/current-manager.ts';
 import { getDesktop } from '../../core/desktop.ts';
 import { within } from '../page/live-page.ts';
 
 const FOCUS_QUERY_TIMEOUT_MS = 300;
 
 /**
- * A page that doesn't answer in time counts as typed in. Trial copies never get the keyboard: the user
- * may begin to type at any moment, and would press buttons in a view that is never shown.
+ * Whether to imitate input with DOM events. A hidden page never gets the keyboard, since the user may
+ * begin to type at any moment. A page that doesn't answer in time counts as typed in.
  */
-export async function isUserTypingOutside(operated: Page): Promise<boolean> {
-  const manager = getAppViewManager();
-  if (isTrialCopyId(manager?.findByWebContentsId(operated.id)?.appId)) return true;
-  const views = manager?.listViews().filter(({ view }) => view.window && view.isVisible) ?? [];
-  const others = [...getDesktop().windows, ...views]
-    .map(({ page }) => page)
-    .filter((page) => page !== operated);
+export async function mustImitateInput(operated: Page): Promise<boolean> {
+  const shown = getDesktop().windows.flatMap(({ page, views }) => [
+    page,
+    ...views.filter(({ isVisible }) => isVisible).map((view) => view.page),
+  ]);
+  if (!shown.includes(operated)) return true;
   const ask = (page: Page) =>
     within(FOCUS_QUERY_TIMEOUT_MS, page.run<boolean>(callSource(hasTextFocus))).catch(() => true);
-  return (await Promise.all(others.map(ask))).includes(true);
+  return (await Promise.all(shown.filter((page) => page !== operated).map(ask))).includes(true);
 }
 
 /** Runs in a page. What has the focus inside a frame or a shadow root is unknown, so they count. */
