@@ -7,6 +7,7 @@ import {
   getActiveAppMode,
   getAppContainerDir,
   META_FILENAME,
+  resolveAppDir,
   resolveInside,
   sanitizeAppId,
 } from './app-paths.ts';
@@ -75,6 +76,13 @@ export function resolveAppRuntimeDir(
 export function resolveAppRuntimeDirPath(appId: string, mode?: RuntimeReadMode): string | null {
   return resolveAppRuntimeDir(appId, mode)?.dir ?? null;
 }
+
+/**
+ * The copy that counts now, for the app's page, server, agent, tools, schedules and rights alike. Outside
+ * the edit chat that is the stable one. It may not exist.
+ */
+export const resolveActiveDir = (appId: string): string =>
+  resolveAppRuntimeDirPath(appId) ?? resolveAppDir(appId);
 
 /** A file of the copy that serves the app, or null when the path leaves it. */
 export function resolveAppRuntimePath(
