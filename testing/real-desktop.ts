@@ -40,6 +40,7 @@ export async function openRealDesktop(options: OpenOptions & { display: string }
   return {
     ...desktop,
     pages,
+    windows,
 
     async click(target: Locator, button?: 'right'): Promise<void> {
       const [left, top] = await findFreePlace(target);

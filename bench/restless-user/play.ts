@@ -77,7 +77,9 @@ export async function playRestlessUser(options: Play) {
     await check(finalRules);
     await user.quit();
   } finally {
-    await user.desktop.close();
+    // What the program has stored and logged may tell the cause.
+    await user.desktop.close({ keepsHome: problems.length > 0 });
+    if (problems.length > 0) log(`The user's folder is kept: ${user.home}`);
     await model.close();
     site.close();
   }

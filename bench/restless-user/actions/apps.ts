@@ -40,7 +40,8 @@ export async function answerQuestion(user: RestlessUser) {
   const { desktop, chance } = user;
   const { frame } = await user.enterApp();
   await desktop.click(frame.locator('#ask'));
-  await desktop.frame.getByRole('dialog').waitFor();
+  const isAsked = () => Promise.all(desktop.windows().map((one) => has(one.getByRole('dialog'))));
+  await eventually(isAsked, (answers) => answers.includes(true));
   const key = chance.pick('Return', 'Escape');
   await desktop.press(key);
   const wanted = `answered ${key === 'Return'}`;

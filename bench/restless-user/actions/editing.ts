@@ -56,13 +56,13 @@ export async function stopEdit(user: RestlessUser) {
 export const merge = (user: RestlessUser) => settle(user, 'Merge');
 export const discard = (user: RestlessUser) => settle(user, 'Discard');
 
-async function settle({ button, desktop, chance }: RestlessUser, action: 'Merge' | 'Discard') {
-  const one = button(action);
-  if (!(await has(one)) || !(await one.isEnabled())) return false;
-  await desktop.click(one);
-  const dialog = desktop.shell.getByRole('dialog');
-  await desktop.click(dialog.getByRole('button', { name: chance.pick(action, 'Cancel') }));
-  await dialog.waitFor({ state: 'detached' });
+async function settle(user: RestlessUser, action: 'Merge' | 'Discard') {
+  const question = user.desktop.shell.getByRole('dialog');
+  // Disabled while the app is being edited.
+  if (!(await user.tryClick(user.button(action))) || !(await has(question))) return false;
+  const answer = user.chance.pick(action, 'Cancel');
+  await user.desktop.click(question.getByRole('button', { name: answer }));
+  await question.waitFor({ state: 'detached' });
 }
 
 export const switchCopy = (user: RestlessUser) =>

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { RestlessUser } from '../user.ts';
+import { has, type RestlessUser } from '../user.ts';
 
 /** Whatever ends meanwhile, the user is not taken elsewhere. */
 export async function wait(user: RestlessUser) {
@@ -27,6 +27,9 @@ export async function peek(user: RestlessUser) {
     'Group menu',
   ];
   if (!(await user.tryClick(user.button(user.chance.pick(...places))))) return false;
+  await has(
+    user.desktop.shell.getByRole('dialog').or(user.desktop.shell.getByRole('menu')).first(),
+  );
   await user.desktop.press('Escape', 'Escape');
 }
 
