@@ -1,5 +1,5 @@
 import { REAL_FOCUS } from '@kivostrell/desktop-runtime/testing';
-import { type Browser, chromium } from 'playwright-core';
+import { type Browser, chromium, type Locator, type Page } from 'playwright-core';
 import { WAIT_TIMEOUT_MS } from './timeouts.ts';
 
 /**
@@ -8,10 +8,27 @@ import { WAIT_TIMEOUT_MS } from './timeouts.ts';
  */
 export async function connectBrowser(
   address: string,
-  { hasRealFocus = false } = {},
+  { hasRealFocus = true } = {},
 ): Promise<Browser> {
   const url = hasRealFocus ? address + REAL_FOCUS : address;
   const browser = await chromium.connectOverCDP(url, { timeout: WAIT_TIMEOUT_MS });
-  browser.contexts()[0]?.setDefaultTimeout(WAIT_TIMEOUT_MS);
+  const [context] = browser.contexts();
+  context?.setDefaultTimeout(WAIT_TIMEOUT_MS);
+  const [page] = context?.pages() ?? [];
+  if (page) clickBeforeFilling(page);
   return browser;
+}
+
+let isPatched = false;
+
+/** Like a user. Text that is inserted into a page without the keyboard would be lost. */
+function clickBeforeFilling(page: Page): void {
+  if (isPatched) return;
+  isPatched = true;
+  const locators = Object.getPrototypeOf(page.locator('*')) as Locator;
+  const { fill } = locators;
+  locators.fill = async function (this: Locator, value, options) {
+    await this.click(options);
+    return fill.call(this, value, options);
+  };
 }

@@ -78,7 +78,7 @@ export async function openDesktop(options: OpenOptions = {}): Promise<OpenDeskto
   const remove = () => rm(home, { recursive: true, force: true, maxRetries: 5 });
   try {
     const remote = await waitFor(program, () => findRelay(relayFile));
-    const hasRealFocus = options.hasRealFocus ?? options.display !== undefined;
+    const { hasRealFocus = true } = options;
     const browser = await connectBrowser(remote.address, { hasRealFocus });
     const page = (address: string) => {
       const isWanted = (one: Page) => one.url().includes(address);
