@@ -30,7 +30,9 @@ const MAX_WAIT_MS = 3_000;
 const WAIT_STEP_MS = 250;
 /** In real time, which counts for an app's workers. */
 const MAX_WORK_MS = 5_000;
-const MAX_REST_MS = 8_000;
+const MAX_REST_MS = 5_000;
+/** Once a request has outlasted that, such as one that waits for news. */
+const BUSY_REST_MS = 300;
 const POLL_MS = 5;
 const ANSWER_TIMEOUT_MS = 12_000;
 /** Longer texts are pasted. */
@@ -46,7 +48,8 @@ export class JourneyPage {
   readonly #errors: string[] = [];
   readonly #signal: AbortSignal | undefined;
   #release = () => {};
-  /** The app was still at work when the journey went on, so a miss proves nothing. */
+  #hasHung = false;
+  /** The journey went on while the app was still at work, so a miss proves nothing yet. */
   wasBusy = false;
 
   constructor(runtime: RuntimePage, copy: TrialCopyData, signal: AbortSignal | undefined) {
@@ -84,7 +87,7 @@ export class JourneyPage {
       send('DOM.setFileInputFiles', { files, backendNodeId }).catch(() => {});
     });
     await send('Page.setInterceptFileChooserDialog', { enabled: true });
-    this.#copy.replies = net;
+    Object.assign(this.#copy, { replies: net, now: start.now });
     this.#release = () => {
       this.#calls.stop();
       stopListening();
@@ -115,14 +118,15 @@ export class JourneyPage {
 
   /** Waits until no call or request is under way. */
   async rest(): Promise<void> {
-    const isOwn = ({ action }: WatchedCall) => action !== 'system.getThemeMode';
-    const ownCalls = () => this.#calls.calls.filter(isOwn);
-    const end = performance.now() + MAX_REST_MS;
+    // The kit makes calls of its own as it settles.
+    const isOfApp = ({ action }: WatchedCall) => action !== 'system.getThemeMode';
+    const callsOfApp = () => this.#calls.calls.filter(isOfApp);
+    const end = performance.now() + (this.wasBusy ? BUSY_REST_MS : MAX_REST_MS);
     for (;;) {
       this.#signal?.throwIfAborted();
-      const { length } = ownCalls();
+      const { length } = callsOfApp();
       const isWaiting = await this.do('settle');
-      const calls = ownCalls();
+      const calls = callsOfApp();
       if (!isWaiting && calls.length === length && calls.every(({ isDone }) => isDone)) break;
       if (performance.now() > end) {
         this.wasBusy = true;
@@ -148,7 +152,7 @@ export class JourneyPage {
       try {
         return await attempt();
       } catch (error) {
-        if (!(error instanceof Miss) || this.wasBusy) throw error;
+        if (!(error instanceof Miss) || this.#hasHung) throw error;
         const mayWork = performance.now() < workEnd && (await this.do('hasWorkers'));
         if (waitedMs >= MAX_WAIT_MS && !mayWork) throw error;
       }
@@ -225,7 +229,7 @@ export class JourneyPage {
     });
     return withTimeout(running, ANSWER_TIMEOUT_MS, NO_ANSWER).catch(async (error) => {
       if (messageOf(error) !== NO_ANSWER) throw error;
-      this.wasBusy = true;
+      this.wasBusy = this.#hasHung = true;
       // An endless loop would also keep the next journey from its start.
       const ending = page.debugger.send('Runtime.terminateExecution');
       await withTimeout(ending, 1_000, NO_ANSWER).catch(() => {});

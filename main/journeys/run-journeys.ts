@@ -23,17 +23,15 @@ export async function runJourneys(
   const copy = findTrialCopy(runtime.dataId);
   if (!copy?.isEmpty) throw new Error('NO_EMPTY_COPY: journeys would change the data of the user');
   const results: JourneyResult[] = [];
-  let isUsed = false;
   for (const journey of journeys) {
-    const run = async () => {
-      if (isUsed) await emptyTrialCopy(copy, runtime.page);
-      isUsed = true;
-      return runJourney(runtime, copy, journey, signal);
-    };
-    const { wasBusy, ...result } = await run();
+    if (results.length > 0) await emptyTrialCopy(copy, runtime.page);
+    let { result, wasBusy } = await runJourney(runtime, copy, journey, signal);
     // A slow computer is no evidence against the app.
-    const { wasBusy: _, ...final } = wasBusy && result.miss ? await run() : { wasBusy, ...result };
-    results.push(final);
+    if (result.miss && wasBusy) {
+      await emptyTrialCopy(copy, runtime.page);
+      ({ result } = await runJourney(runtime, copy, journey, signal));
+    }
+    results.push(result);
   }
   return results;
 }
@@ -43,7 +41,7 @@ async function runJourney(
   copy: TrialCopyData,
   journey: Journey,
   signal?: AbortSignal,
-): Promise<JourneyResult & { wasBusy: boolean }> {
+): Promise<{ result: JourneyResult; wasBusy: boolean }> {
   const startedAt = performance.now();
   const page = new JourneyPage(runtime, copy, signal);
   let miss: JourneyResult['miss'];
@@ -51,12 +49,16 @@ async function runJourney(
     await page.start(journey);
     await page.load();
     miss = await findMiss(page, journey.steps, copy);
+  } catch (error) {
+    if (!(error instanceof Miss)) throw error;
+    miss = { step: 1, stepText: '', expected: error.message, page: '' };
   } finally {
     page.stop();
   }
   const durationMs = Math.round(performance.now() - startedAt);
   const errors = page.errors.slice(0, MAX_ERRORS);
-  return { goal: journey.goal, durationMs, errors, ...(miss && { miss }), wasBusy: page.wasBusy };
+  const result = { goal: journey.goal, durationMs, errors, ...(miss && { miss }) };
+  return { result, wasBusy: page.wasBusy };
 }
 
 /** Undefined if every step went as expected. */
