@@ -71,7 +71,7 @@ test('a release gets a sensitive capability or an MCP tool only with consent, wh
   const installed = { ok: true, app_id: appId };
 
   const declined = desktop.call('marketplaceInstall', release);
-  await dialog.getByText('run programs on this computer').waitFor();
+  await dialog.getByText(/^The app can .*run programs on this computer/).waitFor();
   await checkScreen(desktop, 'marketplace-consent');
   await dialog.getByRole('button', { name: 'Cancel' }).click();
   expect(await declined).toMatchObject({ ok: false, error: 'the user declined the install' });
