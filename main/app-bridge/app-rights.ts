@@ -65,9 +65,7 @@ export function findRightToConfirm(
   if (needsNoAnswer) return undefined;
   for (const rule of [findActionPolicy(action)?.anyOf ?? [], needs ?? []]) {
     const held = rule.filter((name) => capabilities.includes(name));
-    if (held.length > 0 && held.every(waitsForAnswer)) {
-      return held[0];
-    }
+    if (held.every(waitsForAnswer) && held[0]) return held[0];
   }
   return undefined;
 }

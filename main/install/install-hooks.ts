@@ -15,7 +15,12 @@ import { getRuntimeJobScheduler } from '../runtime/services.ts';
 import { declareAppMcp } from './app-mcp.ts';
 import { attempt } from './failure.ts';
 import type { InstallHooks, InstallSnapshot, PlacedPackage } from './hooks.ts';
-import { dropStateBackup, readLifecycle, upgradeState } from './lifecycle-state.ts';
+import {
+  dropStateBackup,
+  readInstalledLifecycle,
+  readLifecycle,
+  upgradeState,
+} from './lifecycle-state.ts';
 import { registerApp, restoreSnapshot } from './registration.ts';
 
 /** Whether the user lets the app run programs, of which the script that migrates its state is one. */
@@ -51,7 +56,8 @@ function migratesState({ app_id: appId, stagingDir }: StagedPackage): boolean {
   if (upgradePolicy !== 'migrate' || !onUpgrade || !getShadowEntry(appId)) return false;
   return (['branch', 'main'] as const).some((mode) => {
     const folder = resolveAppDir(appId, mode);
-    return existsSync(folder) && readLifecycle(folder).stateSchemaVersion !== stateSchemaVersion;
+    const installed = existsSync(folder) && readInstalledLifecycle(folder);
+    return installed && installed.stateSchemaVersion !== stateSchemaVersion;
   });
 }
 

@@ -21,6 +21,15 @@ export function readLifecycle(folder: string): Lifecycle {
   return findLifecycle(readNormalizedHandlers(folder), readKivoJson(folder)?.manifest);
 }
 
+/** For an installed copy, whose files the agent may have damaged. Those of a package are valid. */
+export function readInstalledLifecycle(folder: string): Lifecycle {
+  try {
+    return readLifecycle(folder);
+  } catch {
+    return {};
+  }
+}
+
 /** Takes the contents of `handlers.json`, and the legacy manifest. */
 export function findLifecycle(
   handlers: Record<string, unknown> | undefined,

@@ -8,21 +8,16 @@ import { storedIdOf } from '../app-access/allowed-capabilities.ts';
 import { RUNS_PROGRAMS, storeAnswer } from '../app-access/answers.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import { readServedManifest } from '../app-content/served-folder.ts';
-import { type findLifecycle, readLifecycle } from '../install/lifecycle-state.ts';
+import { type findLifecycle, readInstalledLifecycle } from '../install/lifecycle-state.ts';
 import { serverEntryNames } from '../mcp-proxy/tool-declarations.ts';
 
 /** What the app in a folder gets, installed or not. */
 export const capabilitiesIn = (folder: string) =>
-  requestedCapabilities(readServedManifest(folder), readdirSync(folder), lifecycleIn(folder));
-
-function lifecycleIn(folder: string): ReturnType<typeof readLifecycle> {
-  try {
-    return readLifecycle(folder);
-  } catch {
-    // The agent may have damaged the installed copy's file. That of a package is valid.
-    return {};
-  }
-}
+  requestedCapabilities(
+    readServedManifest(folder),
+    readdirSync(folder),
+    readInstalledLifecycle(folder),
+  );
 
 /**
  * Answers for the user where nobody has to ask: for apps that ship with the program, and for those that
