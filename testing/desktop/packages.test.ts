@@ -6,7 +6,9 @@ import { findAccessibilityViolations } from '../accessibility.ts';
 import { findAppPage } from '../app-views.ts';
 import { checkScreen } from '../check-screen.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
+import { dataOf, runKivoapp } from '../kivoapp.ts';
 import { readFiles, sampleAppId, sampleFiles, withoutFile, zipOf } from '../sample-package.ts';
+import { typeInto } from '../typing.ts';
 
 let desktop: OpenDesktop;
 beforeAll(async () => {
@@ -89,6 +91,49 @@ test('an app that is open out of sight shows what an import of the same version 
   await desktop.shell.locator('[data-view-slot="app.local.other"]').waitFor();
   await importApp('after');
   await expect.poll(text).toBe('after');
+});
+
+test('an import and a delivery load the open app once, and take away nothing that the user has typed', async () => {
+  const id = 'app.local.writing';
+  const pageOf = (version: string) => `<title>${version}</title><input id="city">
+    <script>localStorage.loads = Number(localStorage.loads ?? 0) + 1</script>
+    <p style="height: 3000px"></p><textarea aria-label="Note"></textarea>`;
+  const packageOf = (version: string) =>
+    zipOf(sampleFiles({ id, name: 'Writing', version }, { 'write.html': pageOf(version) }));
+  const inApp = async <T>(script: string) =>
+    (await findAppPage(desktop, id)).evaluate<T>(script).catch(() => undefined);
+  const readPage = () =>
+    inApp(`(() => {
+      const { activeElement, title } = document;
+      const { value, selectionStart } = activeElement;
+      return [title, city.value, value, selectionStart, location.hash, scrollY > 1000, localStorage.loads];
+    })()`);
+  await install(packageOf('1.0.0'));
+  await expect.poll(() => inApp('document.body.innerText')).toBe('v1.0.0');
+  await inApp("location.href = 'write.html#draft'");
+  await expect.poll(() => inApp('document.title')).toBe('1.0.0');
+  const page = await findAppPage(desktop, id);
+  await typeInto(page.locator('#city'), 'Paris');
+  await typeInto(page.getByLabel('Note'), 'Dear all');
+  await page.getByLabel('Note').evaluate((field: HTMLTextAreaElement) => {
+    field.setSelectionRange(4, 4);
+    localStorage.loads = 0;
+  });
+
+  const expectKept = (version: string) =>
+    expect.poll(readPage).toEqual([version, 'Paris', 'Dear all', 4, '#draft', true, '1']);
+  await install(packageOf('2.0.0'));
+  await expectKept('2.0.0');
+  await desktop.shell.getByText('Writing').first().waitFor();
+  await inApp('localStorage.loads = 0');
+
+  const dir = join(desktop.home, 'writing');
+  dataOf(
+    await runKivoapp(desktop.home, ['edit', 'prepare', '--app-id', id, '--dir', dir, '--json']),
+  );
+  writeFileSync(join(dir, 'write.html'), pageOf('3.0.0'));
+  dataOf(await runKivoapp(desktop.home, ['deliver', '--dir', dir, '--json']));
+  await expectKept('3.0.0');
 });
 
 test('an import asks before it takes the place of another app or of changes', async () => {

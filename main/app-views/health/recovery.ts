@@ -7,7 +7,9 @@ import { pushToShell } from '../../ipc/push.ts';
 import { partitionIdOf } from '../app-manifest.ts';
 import { logDiagnostic } from '../journal.ts';
 import { readThumbnailDataUrl } from '../lifecycle/thumbnails.ts';
+import { readKeptState } from '../loading/kept-state.ts';
 import type { KivoAppViewManager } from '../manager.ts';
+import type { AppViewEntry } from '../view-entry.ts';
 
 type Loss = Omit<AppCrashNotice, 'thumbnailDataUrl'>;
 
@@ -51,9 +53,16 @@ export class Recovery {
       const count = this.#gpuRecoveries;
       logDiagnostic('gpu_recovery_storm_detected', { count, action: 'diagnostic_only' });
     }
-    for (const { appId } of this.#manager.listViews()) {
-      this.#dispatch({ appId, reason, exitCode: 0 }, 1);
-    }
+    for (const entry of this.#manager.listViews()) void this.#recoverWithState(entry, reason);
+  }
+
+  /** The page itself still runs. One that is loading is replaced at once. */
+  async #recoverWithState(entry: AppViewEntry, reason: string): Promise<void> {
+    const { appId } = entry;
+    const state = entry.source === undefined ? undefined : await readKeptState(entry);
+    if (!this.#manager.isCurrent(entry)) return;
+    if (state) this.#manager.loader.keepState(appId, state);
+    this.#dispatch({ appId, reason, exitCode: 0 }, 1);
   }
 
   /** The app was closed on purpose. */

@@ -1,11 +1,16 @@
 // What the user has typed into an app, from one load of its page to the next.
+import { existsSync } from 'node:fs';
 import { callSource } from '@kivostrell/desktop-runtime';
 import type { PageState } from '@kivostrell/desktop-runtime/interface';
+import { isAddressOfApp, parseContentAddress } from '../../app-content/address.ts';
+import { resolveServedFolder } from '../../app-content/served-folder.ts';
+import { resolveInside } from '../../app-home/app-paths.ts';
 import { withTimeout } from '../timeouts.ts';
 import type { AppViewEntry } from '../view-entry.ts';
 
 export interface KeptState {
   page: PageState;
+  address: string;
   /** What the page was loaded from. */
   source: string;
 }
@@ -17,13 +22,25 @@ const MAX_TYPING_MS = 30_000;
 export async function readKeptState(entry: AppViewEntry): Promise<KeptState | undefined> {
   const { page, source } = entry;
   if (source === undefined || entry.dataId !== entry.appId) return undefined;
-  // Dismisses the dialogs that would keep the page from answering. A hung one never does.
-  if (!(await page.readState())) return undefined;
-  // What the user types while the page loads would be lost.
-  const pause = page.run(callSource(untilTypingPauses, TYPING_PAUSE_MS));
-  await withTimeout(pause, MAX_TYPING_MS, 'typing pause').catch(() => {});
   const state = await page.readState();
-  return state && { page: state, source };
+  return state && { page: state, address: page.url, source };
+}
+
+/** For a load that can wait: what the user types while the page loads would be lost. */
+export async function readStateInPause(entry: AppViewEntry): Promise<KeptState | undefined> {
+  // Also dismisses the dialogs that would keep the page from answering. A hung one never does.
+  if (!(await readKeptState(entry))) return undefined;
+  const pause = entry.page.run(callSource(untilTypingPauses, TYPING_PAUSE_MS));
+  await withTimeout(pause, MAX_TYPING_MS, 'typing pause').catch(() => {});
+  return readKeptState(entry);
+}
+
+/** The page of the app that the user was on, if the app still has it. */
+export function findKeptPage(appId: string, { address }: KeptState): string | undefined {
+  if (!isAddressOfApp(appId, address)) return undefined;
+  const path = parseContentAddress(address)?.path.join('/') ?? '';
+  const file = resolveInside(resolveServedFolder(appId), path);
+  return file && existsSync(file) ? address.replace(/[?#].*/, '') : undefined;
 }
 
 /** In another version of the page, the same state would do harm, so that gets the text alone. */

@@ -49,7 +49,7 @@ import { PAGE_TIMEOUT_MS, PROBE_TIMEOUT_MS, withTimeout } from '../timeouts.ts';
 import type { AppViewEntry } from '../view-entry.ts';
 import { buildAppLoadErrorPage } from './error-page.ts';
 import { installComponents } from './install-components.ts';
-import { fitState, type KeptState, readKeptState } from './kept-state.ts';
+import { findKeptPage, fitState, type KeptState, readStateInPause } from './kept-state.ts';
 
 export interface LoadRequest extends AppContext, AppViewLoadOptions {
   appId: string;
@@ -214,9 +214,9 @@ export class AppLoader {
       });
     }
     notifyCompanions(entry, (companion) => companion.onLoadStarted?.());
-    const target = resolveLoadTarget(appId, manifest);
-    const kept = this.#keptStates.get(appId);
-    if (kept && plan.dataId === appId) entry.page.restoreState(fitState(kept, plan.source));
+    const kept = plan.dataId === appId ? this.#keptStates.get(appId) : undefined;
+    if (kept) entry.page.restoreState(fitState(kept, plan.source));
+    const target = (kept && findKeptPage(appId, kept)) ?? resolveLoadTarget(appId, manifest);
     try {
       const copy = findTrialCopy(appId);
       if (entry !== plan.reusable) copy?.preparePage?.(entry.page);
@@ -285,7 +285,7 @@ export class AppLoader {
     if (isInSession && !reload && entry.source === source) {
       return { ...plan, reusable: entry, isUpToDate: true };
     }
-    const state = entry && reload !== 'afresh' && (await readKeptState(entry));
+    const state = entry && reload !== 'afresh' && (await readStateInPause(entry));
     if (state) this.keepState(appId, state);
     if (reload === 'afresh') this.#keptStates.delete(appId);
     const isReusable = isInSession && (await isResponding(entry));
