@@ -70,12 +70,15 @@ export interface AppDeliveryCalls {
     round: number,
     runId: string,
   ) => ({ ok: true } & DeliveryCheck) | Failure;
-  /** Makes the branch copy the one that is shown. `change` describes it in the app's history. */
+  /**
+   * Makes the branch copy the one that is shown, and the stable one if no repair is to follow. `change`
+   * describes it in the app's history.
+   */
   'app-delivery:accept': (
     appId: string,
     delivery: {
       isNew: boolean;
-      isClean: boolean;
+      isFinal: boolean;
       change: string;
       previousHash: string;
       newHash: string;

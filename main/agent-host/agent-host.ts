@@ -6,7 +6,7 @@ import { readExportedTools } from '../../contracts/manifest/app-agent.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { authorize, findRightToConfirm } from '../app-bridge/app-rights.ts';
 import { readServedManifest } from '../app-content/served-folder.ts';
-import { resolveAppDir } from '../app-home/app-paths.ts';
+import { resolveActiveDir } from '../app-home/app-layout.ts';
 import { requireConsent } from '../app-views/require-consent.ts';
 import { setKivoAgentExternalToolRouter } from '../engine-bridge/engine-bridge.ts';
 import { invokeAppTool } from '../mcp-proxy/entry.ts';
@@ -19,7 +19,7 @@ const SDK_APP_EVENT_WINDOW_SIZE = 256;
 const SDK_APP_STALL_TIMEOUT_MS = 60_000;
 const SDK_APP_TOOL_TIMEOUT_MS = 120_000;
 
-const readManifest = (appId: string) => readServedManifest(resolveAppDir(appId));
+const readManifest = (appId: string) => readServedManifest(resolveActiveDir(appId));
 
 export function setupAgentHost(): AgentHost {
   const host = new AgentHost({

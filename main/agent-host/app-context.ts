@@ -37,7 +37,7 @@ export async function resolveInstalledAppAgentContext(
   const { name, version, description, capabilities } = manifest ?? {};
   const { skill, systemPrompt } = readAgentSettings(manifest);
   const tools = readExportedTools(manifest);
-  const { publicProvides } = readProviders(appId);
+  const { publicProvides } = readProviders(appDir);
   const sections: [heading: string, body: string | false | undefined][] = [
     ['Embedded App Execution Contract', executionContract],
     ['Installed App Manifest', JSON.stringify({ appId, name, version, description, capabilities })],

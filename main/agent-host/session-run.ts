@@ -2,7 +2,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentHostOptions } from '@kivostrell/agent-sdk/host';
 import { BridgeError } from '../../contracts/app-bridge/errors.ts';
-import { resolveAppDir } from '../app-home/app-paths.ts';
+import { resolveActiveDir } from '../app-home/app-layout.ts';
 import { RateLimit } from '../core/rate-limit.ts';
 import { whenKivoAgentEngineReady } from '../engine-bridge/engine-bridge.ts';
 import { getAppAgentDir, getKivoAgentWorkspaceDir } from '../engine-bridge/engine-folders.ts';
@@ -51,7 +51,7 @@ const run: Run = async function* (session, request) {
   ]);
   if (!engine) throw new Error('NO_MODEL: connect a model in the settings first');
 
-  const appDir = resolveAppDir(appId);
+  const appDir = resolveActiveDir(appId);
   const message = hasUploads ? await relocateUploadedFiles(text, getAppAgentDir(appId)) : text;
   const textBlocks = message.trim() ? [{ type: 'text' as const, text: message }] : [];
   const context = await resolveInstalledAppAgentContext(appId, appDir);

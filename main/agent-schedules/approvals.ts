@@ -6,7 +6,8 @@ import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import type { ComputeResult, RuntimeCalls } from '../../contracts/ipc/runtime.ts';
 import type { CronPreauthFingerprint } from '../../contracts/mcp-export/install-check.ts';
 import { isText } from '../../contracts/records.ts';
-import { resolveAppDir, sanitizeAppId } from '../app-home/app-paths.ts';
+import { resolveActiveDir } from '../app-home/app-layout.ts';
+import { sanitizeAppId } from '../app-home/app-paths.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { computeCronPreauthFingerprint, preauthFailure } from './cron-fingerprint.ts';
 
@@ -59,7 +60,7 @@ export function forgetApprovals(appId: string): void {
 const fingerprintOf = (appId: string, toolName: string, sideEffectTag: string) =>
   computeCronPreauthFingerprint({
     appId,
-    installDir: resolveAppDir(appId),
+    installDir: resolveActiveDir(appId),
     toolName,
     sideEffectTag,
   });

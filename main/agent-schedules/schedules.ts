@@ -12,7 +12,8 @@ import { checkOrPromptWcvPermission } from '../app-access/consent.ts';
 import { mayAskUser, noteDecline } from '../app-access/declined-questions.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import { isUnattended } from '../app-access/unattended.ts';
-import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
+import { resolveActiveDir } from '../app-home/app-layout.ts';
+import { getAppContainerDir } from '../app-home/app-paths.ts';
 import { displayNameOf } from '../app-views/app-manifest.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import { findDialogWindow } from '../app-views/dialog-window.ts';
@@ -86,7 +87,7 @@ export async function preauthorizeTool(
   toolName: string,
   frame: Caller,
 ): Promise<ActionReply<'kivoagent:agent:preauthorize'>> {
-  const found = findDeclaration({ appId, installDir: resolveAppDir(appId), toolName });
+  const found = findDeclaration({ appId, installDir: resolveActiveDir(appId), toolName });
   if (!found.ok) return refuse(`${found.error.code}: ${found.error.message}`);
   const known = listApprovals(appId).findLast(
     (approval) => approval.tool_name === toolName && isPreauthorized(appId, approval),

@@ -1,14 +1,14 @@
 // Turns the branch copy that the agent has written into the app's current version.
 import { existsSync } from 'node:fs';
 import type { AppDeliveryCalls } from '../../contracts/ipc/app-delivery.ts';
-import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../app-branch/branch-deps.ts';
-import { executeMerge } from '../app-branch/ops.ts';
-import { readAppRevFast, resolveAppDir, setActiveAppMode } from '../app-home/app-paths.ts';
+import { isForkOfMain } from '../app-branch/freshness.ts';
+import { readAppRevFast, resolveAppDir } from '../app-home/app-paths.ts';
+import { hasAgentWork } from '../app-home/app-work.ts';
+import { acceptBranch } from '../app-lifecycle/accept-branch.ts';
 import { clearBrokenMark, markAsBroken, undoRun } from '../engine-bridge/runs/kept-versions.ts';
 import { emitKivoAgentAppInstalled } from '../engine-bridge/side-channels.ts';
 import { watchDeclaredGrants } from '../install/declared-grants.ts';
 import { readAnyManifest } from '../install/package-record.ts';
-import { refreshAppTools } from '../install/refresh-tools.ts';
 import { handle } from '../ipc/registry.ts';
 import { getLogFacade } from '../logs/services.ts';
 import { checkDelivery } from './check-delivery.ts';
@@ -32,13 +32,11 @@ export function registerDeliveryIPC(): void {
 type Delivery = Parameters<AppDeliveryCalls['app-delivery:accept']>[1];
 
 async function acceptDelivery(appId: string, delivery: Delivery): Promise<void> {
-  const { isNew, isClean, change: delta, previousHash, newHash } = delivery;
+  const { isNew, isFinal, change: delta, previousHash, newHash } = delivery;
   const auditGrants = watchDeclaredGrants('ai-generated', appId, 'main');
   await clearBrokenMark(appId);
-  const hasTools = await refreshAppTools(appId);
-  if (isClean && !existsSync(resolveAppDir(appId, 'main'))) await createStableCopy(appId);
   auditGrants(appId, 'branch');
-  setActiveAppMode(appId, 'branch');
+  const hasTools = await acceptBranch(appId, isFinal && (await mayBeStable(appId)));
   const version = readAppRevFast(appId);
   if (hasTools) announceRegistration(appId, newHash, version);
   const log = getLogFacade();
@@ -62,11 +60,8 @@ function announceRegistration(appId: string, contentHash: string, appRev: number
   });
 }
 
-/** The first good version is the one that the user can return to after a bad change. */
-async function createStableCopy(appId: string): Promise<void> {
-  const { ok, error } = await executeMerge(
-    buildAppLayoutForBranchOps(appId),
-    buildMergeOpsDeps(appId),
-  );
-  if (!ok) console.warn(`[app-delivery] ${appId} has no stable copy yet: ${error?.message}`);
+/** Not while another run writes the next version, nor in place of a newer release. */
+async function mayBeStable(appId: string): Promise<boolean> {
+  if (!existsSync(resolveAppDir(appId, 'main'))) return true;
+  return !hasAgentWork(appId) && (await isForkOfMain(appId));
 }

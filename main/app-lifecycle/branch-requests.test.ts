@@ -4,13 +4,16 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { writeFiles } from '../../testing/sample-package.ts';
 import { callAsShell as invoke } from '../../testing/shell-caller.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { resolveServedFolder } from '../app-content/served-folder.ts';
 import {
   getActiveAppMode,
   getAppContainerDir,
   getAppsRoot,
   resolveAppDir,
+  setActiveAppMode,
 } from '../app-home/app-paths.ts';
 import { beginAppWork, stopAppWork } from '../app-home/app-work.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
@@ -21,12 +24,16 @@ import { connectPorts } from '../core/ports.ts';
 import { markAsBroken, undoBrokenRuns } from '../engine-bridge/runs/kept-versions.ts';
 import { beginWritingRun } from '../engine-bridge/runs/writing-run.ts';
 import { getFileBroker } from '../file-broker/services.ts';
+import { restoreToolRegistry } from '../install/entry.ts';
 import { refreshAppTools } from '../install/refresh-tools.ts';
 import { readJsonlTail } from '../logs/log-reader.ts';
+import { getRuntimeJobScheduler } from '../runtime/services.ts';
 import { registerAppFileIPC } from './app-files.ts';
 import { registerAppBranchIPC } from './branch-requests.ts';
+import { handleCliInstall } from './install-handler.ts';
 import { appLifecyclePorts } from './ports.ts';
 import { recoverSealedBranchOnlySdkCreates } from './sealed-creates.ts';
+import { selectStableCopies } from './start-up.ts';
 
 const pushToShell = vi.hoisted(() => vi.fn());
 vi.mock('../ipc/push.ts', () => ({ pushToShell }));
@@ -147,6 +154,47 @@ test('an app is written, merged, edited, and its edits discarded', async () => {
   const { evidenceRef } = merged as { evidenceRef: string };
   expect(JSON.parse(await readFile(evidenceRef, 'utf8'))).toEqual(events[1]);
   expect(await readdir(join(getAppContainerDir(appId), 'evidence'))).toHaveLength(3);
+});
+
+test('while a change waits, only its editor gets its tools and schedule, also after a restart', async () => {
+  const trigger = { type: 'schedule', intervalSec: 60 };
+  const triggersOf = { main: [trigger], branch: [trigger, trigger] };
+  for (const copy of ['main', 'branch'] as const) {
+    const handlers = {
+      format_version: 2,
+      tools: [{ tool_name: copy, description: 'Searches' }],
+      wake: { triggers: triggersOf[copy] },
+    };
+    writeFiles(resolveAppDir(appId, copy), {
+      'index.html': copy,
+      'kivo.json': JSON.stringify({ manifest: { id: appId, name: 'A', version: '1.0.0' } }),
+      'handlers.json': JSON.stringify(handlers),
+    });
+  }
+  const registered = () => [
+    getShadowEntry(appId)?.tools.map(({ tool_name }) => tool_name),
+    getRuntimeJobScheduler().list(appId).length,
+  ];
+  const [stable, change] = [
+    [['main'], 1],
+    [['branch'], 2],
+  ];
+  // As the install leaves them.
+  await refreshAppTools(appId);
+  expect(registered()).toEqual(change);
+  setActiveAppMode(appId, 'main');
+  handleCliInstall(appId, 'update', { installMode: 'branch', runId: 'edit-run-1' });
+  await vi.waitFor(() => expect(registered()).toEqual(stable));
+
+  await invoke('app:switch-mode', appId, 'branch');
+  expect(registered()).toEqual(change);
+  // The program ends while the editor is open.
+  await selectStableCopies();
+  await restoreToolRegistry();
+  expect(registered()).toEqual(stable);
+  expect(resolveServedFolder(appId)).toBe(resolveAppDir(appId, 'main'));
+  await invoke('app:merge-branch', appId);
+  expect(registered()).toEqual(change);
 });
 
 test('an incomplete write of the agent is never merged', async () => {

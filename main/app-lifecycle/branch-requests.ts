@@ -78,6 +78,7 @@ async function switchAppMode(appId: string, mode: AppMode): Promise<SwitchModeRe
   if (getActiveAppMode(id) === mode && !clearedIncomingPreview) return { ok: true, noop: true };
 
   setActiveAppMode(id, mode);
+  await refreshAppTools(id);
   try {
     await refreshInstalledAppWebContentsFromDisk(id);
   } catch (error) {
@@ -111,8 +112,8 @@ async function runBranchOperation(
     });
     if (!result.ok) return await fail(result.error?.message || `${kind} failed`);
 
-    if (kind === 'discard') await refreshAppTools(id);
     setActiveAppMode(id, 'main');
+    await refreshAppTools(id);
     const reloadedWebContents = await refreshInstalledAppWebContentsFromDisk(id);
     const evidenceRef = await appendAppBranchEvidenceEvent(id, `${kind}_completed`, {
       result,

@@ -1,6 +1,6 @@
 import type { Disposer } from '../core/shutdown.ts';
 import { registerOnFirstUse } from '../ipc/registry.ts';
-import { recoverApps, startTrashCollection } from './start-up.ts';
+import { recoverApps, selectStableCopies, startTrashCollection } from './start-up.ts';
 
 export { removeDeletedApps } from './delete-app.ts';
 
@@ -19,6 +19,7 @@ export function start(): void {
 /** Finishes interrupted merges and discards. No page may open an app before this is done. */
 export async function recoverBranches(): Promise<void> {
   await recoverApps();
+  await selectStableCopies();
 }
 
 export async function recoverCreations(): Promise<void> {

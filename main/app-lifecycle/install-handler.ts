@@ -15,6 +15,7 @@ import {
 } from '../app-home/app-paths.ts';
 import { resolveIncomingPreview } from '../app-home/incoming-previews.ts';
 import { getStagingRoot } from '../core/paths.ts';
+import { refreshAppTools } from '../install/refresh-tools.ts';
 import { pushToShell } from '../ipc/push.ts';
 
 export interface CliInstallOpts {
@@ -51,6 +52,8 @@ export function handleCliInstall(
     ? 'main'
     : chooseActiveModeAfterInstall(op, { installMode, runId });
   setActiveAppMode(appId, activeMode);
+  // The install has registered those of the package, which nobody but the editor may run yet.
+  if (staysOnMain) void refreshAppTools(appId);
   const action = focus === false ? 'none' : 'focus';
   const notice: AppInstalledNotice = { appId, op, action, runId, installMode, activeMode };
 

@@ -3,11 +3,22 @@ import {
   recoverInterruptedBranchOperations,
 } from '../app-branch/boot-recovery.ts';
 import { type ScheduleTrashGCHandle, scheduleTrashGC } from '../app-branch/trash-gc.ts';
-import { getAppsRoot } from '../app-home/app-paths.ts';
+import { inspectAppLayout } from '../app-home/app-layout.ts';
+import { getAppsRoot, listAppIds, setActiveAppMode } from '../app-home/app-paths.ts';
 import { readAppRevWithDualValidation, restoreLostRevision } from '../file-broker/revision.ts';
 import { getFileBroker } from '../file-broker/services.ts';
 
 const trashSweepMs = 60 * 60 * 1000;
+
+/**
+ * A change that waits in an app's branch copy is for its editor alone, also after a restart. Call it
+ * before anything loads, wakes or runs an app.
+ */
+export async function selectStableCopies(): Promise<void> {
+  for (const appId of await listAppIds()) {
+    if (inspectAppLayout(appId).hasMainIndex) setActiveAppMode(appId, 'main');
+  }
+}
 
 /**
  * Recovers all apps. Call it only while holding the single-instance lock: a second instance would

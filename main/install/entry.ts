@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { listAppIds, resolveAppDir } from '../app-home/app-paths.ts';
+import { resolveActiveDir } from '../app-home/app-layout.ts';
+import { listAppIds } from '../app-home/app-paths.ts';
 import { listShadowEntries } from '../app-index/shadow-registry.ts';
 import { listNames } from './file-tree.ts';
 import { getSwapsRoot, removeStaleStagingDirs } from './work-folders.ts';
@@ -17,11 +18,20 @@ export async function recoverInstalls(): Promise<void> {
   }
 }
 
-/** After the apps index was lost or damaged, the apps' own files still declare their tools. */
+/**
+ * After the apps index was lost or damaged, the apps' own files still declare their tools. The index may
+ * also have those of a change that was being edited at the end.
+ */
 export async function restoreToolRegistry(): Promise<void> {
-  if (listShadowEntries().length > 0) return;
-  const hasDeclaration = (appId: string) => existsSync(join(resolveAppDir(appId), '.kivoagent'));
-  for (const appId of (await listAppIds()).filter(hasDeclaration)) {
+  const known = listShadowEntries();
+  const hasDeclaration = (appId: string) => existsSync(join(resolveActiveDir(appId), '.kivoagent'));
+  const outdated =
+    known.length === 0
+      ? (await listAppIds()).filter(hasDeclaration)
+      : known
+          .filter(({ app_id, install_dir }) => install_dir !== resolveActiveDir(app_id))
+          .map(({ app_id }) => app_id);
+  for (const appId of outdated) {
     await (await import('./refresh-tools.ts')).refreshAppTools(appId);
   }
 }

@@ -1,20 +1,26 @@
-// A branch copy also changes without an install: the chat's agent writes it, and a discard resets it.
+// An app's copies also change without an install: the chat's agent writes one, a merge or discard
+// replaces one, and the user switches between them.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { resolveAppDir } from '../app-home/app-paths.ts';
+import { resolveActiveDir } from '../app-home/app-layout.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { getShadowEntry } from '../app-index/shadow-registry.ts';
+import { syncJobsOfApp } from '../runtime/installed-jobs.ts';
+import { getRuntimeJobScheduler } from '../runtime/services.ts';
 import { APP_MCP_SIDECAR, declareAppMcp } from './app-mcp.ts';
 import { attempt } from './failure.ts';
 import { describePackage, readAnyManifest } from './package-record.ts';
 import { registerApp } from './registration.ts';
 
-/** Registers the tools that the branch copy exports now. Never throws; true if it registered. */
+/** Registers the tools and jobs of the copy that counts now. Never throws; true if it has tools. */
 export async function refreshAppTools(appId: string): Promise<boolean> {
   let isRegistered = false;
+  await attempt(`updating the jobs of ${appId}`, () =>
+    withContainerLock(appId, () => syncJobsOfApp(getRuntimeJobScheduler(), appId)),
+  );
   await attempt(`registering the tools of ${appId}`, () =>
     withContainerLock(appId, async () => {
-      const folder = resolveAppDir(appId);
+      const folder = resolveActiveDir(appId);
       const manifest = readAnyManifest(folder);
       if (!manifest) return;
       const known = getShadowEntry(appId);

@@ -10,7 +10,7 @@ import {
 } from '../../contracts/mcp/invoke.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { RUNS_PROGRAMS } from '../app-access/answers.ts';
-import { resolveAppDir } from '../app-home/app-paths.ts';
+import { resolveActiveDir } from '../app-home/app-layout.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { getShadowEntry, setProcessState } from '../app-index/shadow-registry.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
@@ -107,7 +107,7 @@ async function hasServer(appId: string): Promise<boolean> {
 }
 
 function findEntry(appId: string) {
-  return getShadowEntry(appId) && findServerEntry(resolveAppDir(appId));
+  return getShadowEntry(appId) && findServerEntry(resolveActiveDir(appId));
 }
 
 /** The page receives it as a `kivostrell:event` named `kivo-ipc:<ch>`. */

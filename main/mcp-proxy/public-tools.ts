@@ -2,6 +2,7 @@
 import type { ToolCallError } from '../../contracts/ipc/app-tools.ts';
 import { toolsOf } from '../../contracts/mcp-export/declaration-lite.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
+import { resolveActiveDir } from '../app-home/app-layout.ts';
 import { getShadowEntry } from '../app-index/shadow-registry.ts';
 import { callToolWithConsent } from './consented-call.ts';
 import { METHOD_NOT_FOUND, REFUSED } from './errors.ts';
@@ -20,7 +21,7 @@ export async function answerOutsideClient(
 ): Promise<RpcReply> {
   const params = isRecord(given) ? given : {};
   const app = getShadowEntry(appId);
-  const { publicProvides: providers } = readProviders(appId);
+  const { publicProvides: providers } = readProviders(resolveActiveDir(appId));
   if (!app || providers.length === 0) return failure(REFUSED, `${appId} has no public tools`);
 
   const client = isRecord(params.clientInfo) ? params.clientInfo.name : undefined;

@@ -7,7 +7,7 @@ import {
   toolsOf,
 } from '../../contracts/mcp-export/declaration-lite.ts';
 import type { ToolKind } from '../../contracts/mcp-export/provider.ts';
-import { type AppMode, resolveAppDir } from '../app-home/app-paths.ts';
+import { resolveAppDir } from '../app-home/app-paths.ts';
 import { APP_MCP_SIDECAR } from '../install/app-mcp.ts';
 
 export const serverEntryNames = ['entry.js', 'entry.mjs', 'server.js'];
@@ -29,10 +29,10 @@ export function findServerEntry(folder: string): ServerEntry | undefined {
   return undefined;
 }
 
-/** The providers that the app's install declared. */
-export function readProviders(appId: string, mode?: AppMode): Required<McpManifestLite> {
+/** The providers that the copy's install declared. */
+export function readProviders(folder: string): Required<McpManifestLite> {
   try {
-    const text = readFileSync(join(resolveAppDir(appId, mode), APP_MCP_SIDECAR), 'utf8');
+    const text = readFileSync(join(folder, APP_MCP_SIDECAR), 'utf8');
     return readMcpManifestLite({ mcp: JSON.parse(text).mcp });
   } catch {
     return { internalProvides: [], publicProvides: [] };
@@ -45,7 +45,7 @@ export function readProviders(appId: string, mode?: AppMode): Required<McpManife
  */
 export function readToolKinds(appId: string): (toolName: string) => ToolKind {
   const copies = (['branch', 'main'] as const).map((mode) => {
-    const { internalProvides, publicProvides } = readProviders(appId, mode);
+    const { internalProvides, publicProvides } = readProviders(resolveAppDir(appId, mode));
     return toolsOf([...internalProvides, ...publicProvides]);
   });
   return (toolName) => {

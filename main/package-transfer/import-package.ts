@@ -1,4 +1,5 @@
 // Brings packages in from bytes that the shell sends: inspection, install and raw unpacking.
+import { existsSync } from 'node:fs';
 import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -26,10 +27,12 @@ import {
 } from '../../contracts/package/zip/unpack.ts';
 import { isRecord, isText, parseRecord, recordsOf } from '../../contracts/records.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
+import { mergeReplacesOwnWork } from '../app-branch/freshness.ts';
 import { getAppContainerDir, resolveAppDir, sanitizeAppId } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { isOfFormerBrand } from '../app-home/rebrand-app-dir.ts';
 import { ensureDnaIdentity } from '../app-index/lineage.ts';
+import { acceptBranch } from '../app-lifecycle/accept-branch.ts';
 import { refreshInstalledAppWebContentsFromDisk } from '../app-lifecycle/reload-app.ts';
 import { buildInstallHooks } from '../install/install-hooks.ts';
 import { installService } from '../install/install-service.ts';
@@ -140,6 +143,8 @@ export async function installPackage(
     }
     const { app_id, registry_rev } = result;
     await withContainerLock(app_id, () => addLineage(resolveAppDir(app_id), 'install'));
+    const hasStable = existsSync(resolveAppDir(app_id, 'main'));
+    await acceptBranch(app_id, hasStable && !(await mergeReplacesOwnWork(app_id)));
     // The shell reloads only the app that it shows, or one whose page or version has changed.
     void refreshInstalledAppWebContentsFromDisk(app_id).catch(() => {});
     trackEvent('app_import', { app_id, ...(source && { source }) });

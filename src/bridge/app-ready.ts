@@ -122,20 +122,25 @@ async function install(
   if (defects?.isBroken) return defects;
 
   progress().setInstalling('kivoagent', appId, agentId);
-  const app = await register(order, check);
+  const isFinal = !defects || runs.feedback.holdsBack(appId, run.op);
+  const app = await register(order, check, isFinal);
   order.isRegistered = true;
-  if (defects && !runs.feedback.holdsBack(appId, run.op)) return defects;
+  if (!isFinal) return defects;
   if (defects) runs.feedback.add(defects.feedback, appId, run.op);
   present(order, app, check.checks);
   return undefined;
 }
 
-async function register({ appId, change }: Order, check: DeliveryCheck): Promise<KivoAppEntry> {
+async function register(
+  { appId, change }: Order,
+  check: DeliveryCheck,
+  isFinal: boolean,
+): Promise<KivoAppEntry> {
   const store = useAppStore.getState();
   const before = findInstalledApp(appId);
   const accepted = await desktopAPI()?.appDeliveryAccept?.(appId, {
     isNew: !before,
-    isClean: !check.defects,
+    isFinal,
     change,
     previousHash: sha256(before?.package.html ?? ''),
     newHash: check.contentHash,

@@ -11,8 +11,8 @@ import {
 import { useT } from '../../store/translate.ts';
 
 /**
- * Outside its editor an app shows its stable copy, in which a fix may still be missing. After a start,
- * or a change by the main chat, it shows the branch copy.
+ * Outside its editor an app shows its stable copy, in which a fix may still be missing. It shows the
+ * branch copy after a change by the main chat that could not become the stable one.
  */
 export function WaitingChangeButton({ appId, onClick }: { appId: string; onClick(): void }) {
   const t = useT();
