@@ -81,7 +81,6 @@ async function whilePending<T>(appId: string, peek: PackagePeek, install: T): Pr
 
 async function showInstalledApp(appId: string, peek: PackagePeek, previous?: KivoAppPackage) {
   const op = previous ? 'update' : 'create';
-  await switchToBranch(appId);
   await useAppStore.getState().refreshAppFromDisk(appId);
   if (previous) announceUpdate(appId);
   useUIStore.getState().selectKivo(appId);
@@ -94,14 +93,13 @@ async function showInstalledApp(appId: string, peek: PackagePeek, previous?: Kiv
   });
 }
 
-/** Packages go into the branch copy, and the user may be viewing the main one. */
+/** These packages go into the branch copy, and the user may be viewing the main one. */
 async function switchToBranch(appId: string): Promise<void> {
   await desktopAPI()?.appBranch?.switchMode?.(appId, 'branch');
 }
 
 function announceUpdate(appId: string): void {
-  const modes = { installMode: 'branch', activeMode: 'branch' } as const;
-  dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, appId, { op: 'update', ...modes });
+  dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, appId, { op: 'update' });
 }
 
 /** The single-file JSON package of older versions. */
