@@ -45,13 +45,16 @@ function endBuild(appId: string, outcome: ChatOutcome): void {
   else clearSession();
 }
 
+/** Marks the app as new instead if the user has turned to something else. */
 async function openCreatedApp(draftId: string, appId: string): Promise<void> {
   const apps = useAppStore.getState();
+  const isWaitedFor = () => [draftId, appId].includes(useUIStore.getState().selectedKivoId ?? '');
   if (!(await apps.refreshAppFromDisk(appId))) return;
   if (appId !== draftId) {
     migrateSdkTranscriptStorage(draftId, appId);
     if (!apps.replaceDraftWithInstalled(draftId, appId)) apps.removeDraftApp(draftId);
   }
+  if (!isWaitedFor()) return apps.addNewBadge(appId);
   useUIStore.getState().selectKivo(appId);
   useUIStore.getState().setEditingAppId(appId);
 }
