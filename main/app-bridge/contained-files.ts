@@ -1,8 +1,10 @@
 // Reads and writes files whose paths come from an app and must stay inside one folder.
+import { isUtf8 } from 'node:buffer';
 import type { Stats } from 'node:fs';
 import { chmod, mkdir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import { decodeText } from '@kivostrell/node-kit/decode-text';
 import { isReallyWithin, resolveRealPath } from '@kivostrell/node-kit/path-containment';
 import { BridgeError } from '../../contracts/app-bridge/errors.ts';
 import { validateFileWriteContent } from '../../contracts/requests/file-content.ts';
@@ -39,7 +41,10 @@ export async function readContent(path: string, given?: Encoding | null) {
   if (!facts.isFile()) throw notAFile(path);
   assertSizeWithin(facts.size, MAX_FILE_READ_SIZE);
   const bytes = await readFile(path);
-  return { ok: true as const, content: bytes.toString(encoding), encoding, size: bytes.length };
+  // An app that writes UTF-8 back must find its byte order mark in the text.
+  const isPlain = encoding === 'base64' || isUtf8(bytes);
+  const content = isPlain ? bytes.toString(encoding) : decodeText(bytes).text;
+  return { ok: true as const, content, encoding, size: bytes.length };
 }
 
 export async function writeContent(

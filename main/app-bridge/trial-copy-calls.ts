@@ -62,9 +62,8 @@ const pickFile = async ({ copy }: TrialCall) => {
   if (!pickedFile) throw holdBack(copy, 'fs.pick');
   copy.pickedFile = undefined;
   const { size } = await stat(pickedFile);
-  return readPicked({ name: basename(pickedFile), size, filePath: pickedFile }, (path, asBase64) =>
-    readFile(path, asBase64 ? 'base64' : 'utf8'),
-  );
+  const file = { name: basename(pickedFile), size, filePath: pickedFile };
+  return readPicked(file, (path) => readFile(path));
 };
 
 const answers: Record<string, (call: TrialCall) => unknown> = {

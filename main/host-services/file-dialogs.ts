@@ -89,7 +89,7 @@ function fileFilters(extensions: string[] = []): FileFilter[] {
   return [{ name: 'Allowed Files', extensions: allowed }, all];
 }
 
-export async function readAllowedFile(path: string, asBase64 = false): Promise<string> {
+export async function readAllowedFile(path: string): Promise<Buffer> {
   if (!isAllowedPath(path)) throw new Error(notApproved);
   const { size } = await stat(path);
   if (size > MAX_FILE_READ_SIZE) {
@@ -97,7 +97,7 @@ export async function readAllowedFile(path: string, asBase64 = false): Promise<s
       `File too large (${inMebibytes(size)} MB). Max ${writeLimit(MAX_FILE_READ_SIZE)}.`,
     );
   }
-  return readFile(path, asBase64 ? 'base64' : 'utf8');
+  return readFile(path);
 }
 
 export async function writeApprovedFile(

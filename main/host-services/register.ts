@@ -1,5 +1,6 @@
 // The channels that give the shell page access to the operating system.
 
+import { decodeText } from '@kivostrell/node-kit/decode-text';
 import { getDesktop } from '../core/desktop.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
 import { getAppDatabases } from './app-databases.ts';
@@ -35,10 +36,10 @@ export function registerHostServicesIPC(): void {
   }));
 
   handleOrReject('dialog:pick', (extensions, folder) => pickPath(extensions, folder));
-  handle('dialog:read-file', async (path, asBase64) => ({
-    ok: true,
-    content: await readAllowedFile(path, asBase64),
-  }));
+  handle('dialog:read-file', async (path, asBase64) => {
+    const bytes = await readAllowedFile(path);
+    return { ok: true, content: asBase64 ? bytes.toString('base64') : decodeText(bytes).text };
+  });
   handleOrReject('dialog:save', chooseSavePlace);
   handle('dialog:write-file', async (path, content, encoding) => {
     await writeApprovedFile(path, content, encoding);

@@ -1,5 +1,6 @@
 // Files that the user picks in the open dialog, which also records their paths as approved.
 import { extname } from 'node:path';
+import { decodeText } from '@kivostrell/node-kit/decode-text';
 import { pickerActions } from '../../../contracts/app-bridge/actions/files.ts';
 import { BridgeError } from '../../../contracts/app-bridge/errors.ts';
 import type { PickedFile, PickedPath } from '../../../contracts/ipc/host-services.ts';
@@ -64,8 +65,9 @@ export async function readPicked(
 ) {
   const mimeType = mimeTypeForExtension(extname(name));
   const encoding = textMimeType.test(mimeType) ? ('utf-8' as const) : ('base64' as const);
-  const content = await read(filePath, encoding === 'base64').catch((error) => {
+  const bytes = await read(filePath).catch((error) => {
     throw new BridgeError('READ_ERROR', messageOf(error) || 'Failed to read file');
   });
+  const content = encoding === 'base64' ? bytes.toString('base64') : decodeText(bytes).text;
   return { name, size, content, encoding, mimeType };
 }

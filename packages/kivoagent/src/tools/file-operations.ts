@@ -3,8 +3,9 @@ import { isUtf8 } from 'node:buffer';
 import { statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { basename, dirname, extname } from 'node:path';
+import { decodeText } from '@kivostrell/node-kit/decode-text';
 import { sniffImageMime } from '../images.ts';
-import { findFiles, searchFiles } from './file-search.ts';
+import { findFiles, searchFiles, splitLines } from './file-search.ts';
 import { failed, type ToolOutput } from './tool.ts';
 
 const maxReadLength = 100_000;
@@ -25,10 +26,15 @@ export async function showFile(
     const content = `${path} is an image (${mediaType}, ${bytes.length} bytes).`;
     return { content, images: [{ mediaType, data: bytes.toString('base64') }] };
   }
-  if (bytes.subarray(0, 8000).includes(0)) {
+  const decoded = decodeText(bytes);
+  if (decoded.text.slice(0, 8000).includes('\0')) {
     return failed(`${path} is no text: ${bytes.length} bytes of ${extname(path) || 'data'}.`);
   }
-  const lines = bytes.toString('utf8').split('\n');
+  const shown = showLines(splitLines(decoded.text), offset, limit);
+  return decoded.encoding === 'utf-8' ? shown : `(decoded from ${decoded.encoding})\n${shown}`;
+}
+
+function showLines(lines: string[], offset: number, limit: number | undefined): string {
   const text = lines.slice(offset - 1, limit && offset - 1 + limit).join('\n');
   if (text.length <= maxReadLength) return text || '(empty)';
   const shown = text.slice(0, maxReadLength);

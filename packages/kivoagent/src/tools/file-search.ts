@@ -2,6 +2,7 @@ import type { Dirent } from 'node:fs';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { createContext, Script } from 'node:vm';
+import { decodeText } from '@kivostrell/node-kit/decode-text';
 import picomatch from 'picomatch';
 
 const leftOut = new Set(['node_modules', '.git', '.DS_Store']);
@@ -60,9 +61,10 @@ export async function searchFiles(
   for (const file of files) {
     signal.throwIfAborted();
     if (file.size > 2_000_000) continue;
-    const text = await readFile(join(root, file.path), 'utf8').catch(() => '');
+    const bytes = await readFile(join(root, file.path)).catch(() => Buffer.of());
+    const { text } = decodeText(bytes);
     if (text.includes('\0')) continue;
-    const lines = match(text);
+    const lines = match(splitLines(text));
     if (typeof lines === 'string') return lines;
     for (const [number, line] of lines) {
       found.push(`${file.path}:${number}: ${line.trim().slice(0, maxLineLength)}`);
@@ -72,22 +74,25 @@ export async function searchFiles(
   return found;
 }
 
+/** Some programs on the Mac still end lines with a carriage return alone. */
+export const splitLines = (text: string) => text.split(text.includes('\n') ? '\n' : '\r');
+
 /**
  * Matches a text line by line. The model's pattern may backtrack catastrophically, so it runs with
  * a timeout to keep the main process responsive.
  */
 function createMatcher(pattern: string) {
-  const context = createContext({ pattern, text: '' });
+  const context = createContext({ pattern, lines: [''] });
   try {
     new Script(`expression = new RegExp(pattern, 'iu')`).runInContext(context);
   } catch (error) {
     return `The pattern is no regular expression: ${(error as Error).message}`;
   }
   const search = new Script(
-    `text.split('\\n').flatMap((line, at) => (expression.test(line) ? [[at + 1, line]] : []))`,
+    'lines.flatMap((line, at) => (expression.test(line) ? [[at + 1, line]] : []))',
   );
-  return (text: string): [number, string][] | string => {
-    context.text = text;
+  return (lines: string[]): [number, string][] | string => {
+    context.lines = lines;
     try {
       return search.runInContext(context, { timeout: 1_000 });
     } catch {
