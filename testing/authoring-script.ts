@@ -22,9 +22,27 @@ export const counterPage = (onClick = 'count.textContent = ++clicks;') => `<!doc
 </html>
 `;
 
-/** The two answers of an agent that writes the entry page. */
+/** How a user goes through the counter. */
+export const counterJourneys = JSON.stringify([
+  {
+    goal: 'count',
+    steps: [
+      ['press', 'Add one'],
+      ['press', 'Add one'],
+      ['sees', '2'],
+    ],
+  },
+]);
+
+/** The two answers of an agent that writes the entry page, a counter, and its journeys. */
 export const writePage = (content: string): ModelTurn[] => [
-  { text: '我来写页面。', tools: [{ name: 'Write', input: { file_path: 'index.html', content } }] },
+  {
+    text: '我来写页面。',
+    tools: [
+      { name: 'Write', input: { file_path: 'journeys.json', content: counterJourneys } },
+      { name: 'Write', input: { file_path: 'index.html', content } },
+    ],
+  },
   { text: 'All done.' },
 ];
 

@@ -115,6 +115,7 @@ export function filesOf(wish: Wish, appId: string, hubAddress: string): AppFiles
     shared_libs: wish.libraries,
   };
   return {
+    'journeys.json': read(`${wish.key}/journeys.json`),
     'manifest.json': JSON.stringify(manifest, null, 2),
     'handlers.json': '{ "format_version": 2, "tools": [] }',
     'icons/icon.svg': '<circle cx="12" cy="12" r="7" fill="#FFFFFF" />',

@@ -3,7 +3,6 @@ import type { EditOperationResult } from '../edit-patch/apply.ts';
 import type { EditPatchV2 } from '../edit-patch/multi-file.ts';
 import type { KivoEditPatch } from '../edit-patch/patch.ts';
 import type { Violation } from '../page-checks/scan-violations.ts';
-import type { Check } from '../self-test/report.ts';
 import type { Failure } from './index.ts';
 import { call } from './rows.ts';
 
@@ -54,8 +53,12 @@ export interface DeliveryCheck {
     /** The repair request for the agent. */
     feedback: string;
   };
-  /** What was tried and worked, if the app could be tested. */
-  checks?: Check[] | undefined;
+  /** What may be meant like that, for the agent to decide. The app is delivered without waiting. */
+  question?: string | undefined;
+  /** The goals of the journeys that the app has followed. Undefined if it was not tested. */
+  tested?: string[] | undefined;
+  /** The goals of earlier journeys that this delivery has changed or removed. */
+  changedJourneys?: string[];
 }
 
 export interface AppDeliveryCalls {

@@ -1,50 +1,32 @@
-// What a test that uses an app like its user has found. `texts.ts` words it.
+// What a test that uses an app has found. `verdict.ts` judges it, `texts.ts` words it.
+import type { JourneyResult } from '../journeys/result.ts';
 
-/** Defects of the app. `subject` is what the finding is about: a button's label, an error, a text. */
-export type FindingKind =
-  | 'hung'
-  | 'thrown'
-  | 'sql'
-  | 'dead-button'
-  | 'illegible'
-  | 'scrolls-sideways'
-  | 'reloads'
-  | 'no-effect'
-  | 'stale'
-  | 'not-shown'
-  | 'not-kept'
-  | 'second-refused'
-  | 'change-not-kept'
-  | 'edit-without-effect'
-  | 'delete-without-effect'
-  | 'delete-not-kept'
-  | 'wrong-deleted'
-  | 'refuses-all'
-  | 'overwritten'
-  | 'setting-not-kept'
-  | 'vanished'
-  | 'never-shown'
-  | 'never-read'
-  | 'unset-member'
-  | 'missing-value'
-  | 'joined-numbers'
-  | 'clock-stands'
-  | 'nothing-drawn'
-  | 'drawing-not-kept';
+/** Wrong in every app, whatever it is for. */
+export const DEFECTS = [
+  'hung',
+  'thrown',
+  'sql',
+  'missing-column',
+  'dead-button',
+  'reloads',
+  'covered',
+] as const;
+export type Defect = (typeof DEFECTS)[number];
+
+/** Seldom meant, but only the app's author can tell. */
+export type Oddity = 'missing-value' | 'illegible' | 'scrolls-sideways' | 'unset-member';
 
 export interface Finding {
-  kind: FindingKind;
+  kind: Defect | Oddity;
+  /** What it is about: a button's label, an error, a text. */
   subject: string;
-  /** What the test had done just before. */
-  action?: string;
+  /** What the test had done just before, and what the page then showed. */
+  step?: TestStep | undefined;
   /** Such as `app.js:12`. */
-  place?: string;
-  /** The app may be right: ask its author instead of failing it. */
+  place?: string | undefined;
+  /** The test itself may have caused it: ask the author even about a defect. */
   isDoubtful?: boolean;
 }
-
-/** What was tried and worked. Only `used`, `added`, `kept` and `drawn` prove the main action. */
-export type Check = 'loaded' | 'used' | 'added' | 'kept' | 'changed' | 'deleted' | 'drawn';
 
 export interface TestStep {
   action: string;
@@ -53,14 +35,12 @@ export interface TestStep {
 
 export interface SelfTestReport {
   findings: Finding[];
-  checks: Check[];
+  /** How the app's own journeys went. */
+  journeys: JourneyResult[];
+  /** Why they could not be played; an empty text if the app has none. */
+  journeysError?: string | undefined;
   steps: TestStep[];
-  /** Everything that the page has shown, for the checks that judge its words. */
-  texts: string[];
-  /** Nothing made up was typed, so a page that refuses its input reports a failure. */
-  hadRealInput: boolean;
+  /** The address in the user's request was typed, so a page that refuses it reports a failure. */
+  hasTypedAddress: boolean;
   durationMs: number;
 }
-
-export const provesMainAction = ({ checks }: Pick<SelfTestReport, 'checks'>) =>
-  checks.some((check) => /^(?:used|added|kept|drawn)$/.test(check));

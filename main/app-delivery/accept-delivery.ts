@@ -1,11 +1,20 @@
 // Turns the branch copy that the agent has written into the app's current version.
 import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { AppDeliveryCalls } from '../../contracts/ipc/app-delivery.ts';
+import { JOURNEYS_FILE } from '../../contracts/journeys/journeys.ts';
+import { listChangedJourneys } from '../../contracts/self-test/changed-journeys.ts';
 import { isForkOfMain } from '../app-branch/freshness.ts';
 import { readAppRevFast, resolveAppDir } from '../app-home/app-paths.ts';
 import { hasAgentWork } from '../app-home/app-work.ts';
 import { acceptBranch } from '../app-lifecycle/accept-branch.ts';
-import { clearBrokenMark, markAsBroken, undoRun } from '../engine-bridge/runs/kept-versions.ts';
+import {
+  clearBrokenMark,
+  findVersionBefore,
+  markAsBroken,
+  undoRun,
+} from '../engine-bridge/runs/kept-versions.ts';
 import { emitKivoAgentAppInstalled } from '../engine-bridge/side-channels.ts';
 import { watchDeclaredGrants } from '../install/declared-grants.ts';
 import { readAnyManifest } from '../install/package-record.ts';
@@ -17,7 +26,10 @@ export function registerDeliveryIPC(): void {
   handle('app-delivery:check', async (appId, round, runId) => {
     const check = await checkDelivery(appId, round);
     if (check.defects?.isBroken) await markAsBroken(appId, runId);
-    return { ok: true, ...check };
+    const [before, now] = await Promise.all(
+      [findVersionBefore(appId, runId), resolveAppDir(appId)].map(readJourneys),
+    );
+    return { ok: true, ...check, changedJourneys: listChangedJourneys(before, now) };
   });
   handle('app-delivery:accept', async (appId, delivery) => {
     await acceptDelivery(appId, delivery);
@@ -28,6 +40,9 @@ export function registerDeliveryIPC(): void {
     isUndone: await undoRun(appId, runId),
   }));
 }
+
+const readJourneys = (folder = '') =>
+  readFile(join(folder, JOURNEYS_FILE), 'utf8').catch(() => undefined);
 
 type Delivery = Parameters<AppDeliveryCalls['app-delivery:accept']>[1];
 

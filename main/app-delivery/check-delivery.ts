@@ -31,7 +31,7 @@ import { type AppManifest, readServedManifest } from '../app-content/served-fold
 import { resolveAppDir, resolveInside } from '../app-home/app-paths.ts';
 import { renderInSandbox } from '../cli-bridge/workspace-sandbox.ts';
 import { findAppErrors } from '../engine-bridge/app-errors.ts';
-import { describeFailures, testDelivery } from './test-delivery.ts';
+import { testDelivery } from './test-delivery.ts';
 
 type Defects = NonNullable<DeliveryCheck['defects']>;
 
@@ -58,9 +58,7 @@ export async function checkDelivery(appId: string, round: number): Promise<Deliv
     (entry === 'index.html' ? await findLoadErrors(appId, round) : undefined) ??
     findCodeBugs(appId, { ...manifest, entry }, round);
   if (defects) return { contentHash, violations, defects };
-  const report = await testDelivery(appId);
-  const failures = report && (await describeFailures(appId, report, round));
-  return { contentHash, violations, defects: failures, checks: report?.checks };
+  return { contentHash, violations, ...(await testDelivery(appId, round)) };
 }
 
 /** The scan reads text: it takes `trip.location.replace()` for a navigation. */

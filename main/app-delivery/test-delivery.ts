@@ -1,20 +1,61 @@
-// Uses an app that the agent has announced, on a copy, and words what fails as a repair request.
+// Tests an app that the agent has announced, on copies, and words what the agent has to repair or decide.
 import type { DeliveryCheck } from '../../contracts/ipc/app-delivery.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { buildRuntimeValidationFeedback } from '../../contracts/review/runtime-feedback.ts';
 import type { SelfTestReport } from '../../contracts/self-test/report.ts';
-import { describeFinding } from '../../contracts/self-test/texts.ts';
+import { buildQuestion } from '../../contracts/self-test/texts.ts';
+import { judgeReport } from '../../contracts/self-test/verdict.ts';
+import { hashAuthoredFiles } from '../app-branch/hash.ts';
+import { resolveAppDir } from '../app-home/app-paths.ts';
 import { testApp } from '../app-tester/test-app.ts';
 import { openRuntimePage } from '../app-views/runtime-page.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
 import { openTrialCopy } from '../trial-copy/trial-copy.ts';
 
-type Defects = NonNullable<DeliveryCheck['defects']>;
-
 const TEST_TIMEOUT_MS = 120_000;
 
-/** Undefined when the test could not run, which says nothing about the app. */
-export async function testDelivery(appId: string): Promise<SelfTestReport | undefined> {
+/** By app: the files about which its author was asked, and what had been tested in them. */
+const questions = new Map<string, { filesHash: string | undefined; tested: string[] }>();
+
+/** `tested` is undefined if the test could not run, which says nothing about the app. */
+export async function testDelivery(
+  appId: string,
+  round: number,
+): Promise<Pick<DeliveryCheck, 'defects' | 'question' | 'tested'>> {
+  const filesHash = await hashAuthoredFiles(resolveAppDir(appId));
+  const asked = questions.get(appId);
+  questions.delete(appId);
+  // The agent has left everything as it is: it is meant like this.
+  if (round > 1 && asked?.filesHash === filesHash) return { tested: asked?.tested };
+
+  const report = await tryApp(appId);
+  if (!report) return {};
+  const { failures, misses, doubts, passed: tested } = judgeReport(report, 'en');
+  // What may be meant like this is asked only once.
+  const openDoubts = round === 1 ? doubts : [];
+  if (failures.length + misses.length === 0) {
+    return { tested, question: askAuthor(appId, openDoubts) || undefined };
+  }
+  if (failures.length === 0) questions.set(appId, { filesHash, tested });
+
+  const shown = judgeReport(report, await readMainWindowLocale());
+  const problems = [...shown.failures, ...shown.misses];
+  const question = askAuthor(appId, [...misses, ...openDoubts]);
+  const feedback = [describeFailures(appId, failures, round), question];
+  return {
+    defects: { isBroken: false, problems, feedback: feedback.filter(Boolean).join('\n\n') },
+    tested,
+  };
+}
+
+/** Tries again after a timeout or a hanging page, which a busy computer can cause as well. */
+async function tryApp(appId: string): Promise<SelfTestReport | undefined> {
+  const report = await tryOnce(appId);
+  const isProof = report && !report.findings.some(({ kind }) => kind === 'hung');
+  return isProof ? report : tryOnce(appId);
+}
+
+async function tryOnce(appId: string): Promise<SelfTestReport | undefined> {
   const signal = AbortSignal.timeout(TEST_TIMEOUT_MS);
   try {
     const copy = await openTrialCopy(appId, { isOfBranch: true, signal });
@@ -30,24 +71,20 @@ export async function testDelivery(appId: string): Promise<SelfTestReport | unde
   }
 }
 
-export async function describeFailures(
-  appId: string,
-  { findings }: SelfTestReport,
-  round: number,
-): Promise<Defects | undefined> {
-  const sure = findings.filter(({ isDoubtful }) => !isDoubtful);
-  const blockers = sure.map((finding) => ({
+function describeFailures(appId: string, failures: string[], round: number): string | undefined {
+  const blockers = failures.map((message) => ({
     category: 'runtime_error',
     impact: 'blocker' as const,
     phase: 'interaction',
-    message: describeFinding(finding, 'en'),
-    ...(finding.action && { trigger: finding.action }),
+    message,
     suggestedFix: 'Make this work as a user would expect it, and change nothing else.',
     patchScope: 'script:general',
   }));
-  const feedback = buildRuntimeValidationFeedback(appId, blockers, round);
-  if (!feedback) return undefined;
-  const locale = await readMainWindowLocale();
-  const problems = sure.map((finding) => describeFinding(finding, locale));
-  return { isBroken: false, problems, feedback };
+  return buildRuntimeValidationFeedback(appId, blockers, round);
+}
+
+function askAuthor(appId: string, points: string[]): string {
+  const question = buildQuestion(points, 'en');
+  const announce = `After a change, announce the app again (KIVO_APP_READY for ${appId}).`;
+  return question && `<!--KIVOSTRELL_CONTEXT:{"appId":"${appId}"}-->\n\n${question} ${announce}`;
 }

@@ -10,9 +10,9 @@ const surely = /is not defined$|before initialization|Assignment to constant|is 
 /** These can also be the quiet way to a default, as in `try { return JSON.parse(saved).items }`. */
 const likely =
   /is not a function|is not iterable|Cannot (?:read|set) properties of|Cannot use 'in' operator/;
-/** These can be expected: a value that exists already, a column that an earlier version has added. */
+/** These can be expected: a value or column that exists already, or a busy or interrupted database. */
 const expected =
-  /UNIQUE|CHECK|FOREIGN KEY|duplicate column|already exists|locked|busy|timed? ?out/i;
+  /UNIQUE|CHECK|FOREIGN KEY|duplicate column|already exists|locked|busy|timed? ?out|process ended/i;
 
 export function findCodingErrors(
   page: TestedPage,

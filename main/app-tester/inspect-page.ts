@@ -1,10 +1,9 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: the rendered text is what a user sees
-// What can be seen to be wrong without using the page: buttons that nothing listens to, text in the
-// colour of what lies behind it, and a page that is wider than a phone.
+// What can be seen to be wrong without using the page: buttons that nothing listens to, values that
+// are missing, text in the colour of what lies behind it, and a page that is wider than a phone.
 import { callSource } from '@kivostrell/desktop-runtime';
 import type { Finding } from '../../contracts/self-test/report.ts';
-import type { Control } from './page-kit.ts';
-import { KIT, type TestedPage } from './tested-page.ts';
+import type { TestedPage } from './tested-page.ts';
 
 interface RemoteObject {
   objectId?: string;
@@ -48,40 +47,6 @@ export async function findDeadButtons(page: TestedPage): Promise<Finding[]> {
   await page.send('Runtime.releaseObjectGroup', { objectGroup: GROUP });
   const labels = [...new Set(dead.flat())];
   return labels.slice(0, MAX_DEAD).map((subject) => ({ kind: 'dead-button', subject }));
-}
-
-/** Whether the app lets the user draw on the page's first canvas. */
-export async function takesStrokes(page: TestedPage): Promise<boolean> {
-  const { result } = await page.send<{ result: RemoteObject }>('Runtime.evaluate', {
-    expression: "document.querySelector('canvas')",
-    objectGroup: GROUP,
-  });
-  const listeners = await listListeners(page, result);
-  const isHeard = (pattern: RegExp) =>
-    listeners.some(({ type, scriptId }) => pattern.test(type) && page.thrown.isOwn(scriptId));
-  return isHeard(/^(?:pointer|mouse|touch)(?:down|start)$/) && isHeard(/move$/);
-}
-
-/** Whether any script listens to what is typed into the field. */
-export async function isHeard(page: TestedPage, { id }: Pick<Control, 'id'>): Promise<boolean> {
-  const { result } = await page.send<{ result: RemoteObject }>('Runtime.evaluate', {
-    expression: `{
-      const path = {};
-      let node = window.${KIT}.element(${id});
-      for (let at = 0; node; node = node.parentNode) path[at++] = node;
-      path;
-    }`,
-    objectGroup: GROUP,
-  });
-  const path = await readMembers(page, result);
-  const answers = path.map(async ([, target]) => {
-    const listeners = await listListeners(page, target);
-    return listeners.some(
-      ({ type, scriptId }) =>
-        /^(?:input|change|key|search|submit)/.test(type) && page.thrown.scripts.get(scriptId)?.url,
-    );
-  });
-  return (await Promise.all(answers)).includes(true);
 }
 
 async function listListeners(page: TestedPage, { objectId }: RemoteObject): Promise<Listener[]> {
@@ -170,6 +135,18 @@ function listButtonPaths(): Record<string, Record<string, EventTarget>> {
     if (Object.keys(paths).length === 30) break;
   }
   return paths;
+}
+
+/** A button that follows has no space before its label. */
+const placeholder =
+  /(?<![a-z'"“「.-])(?:NaN|undefined|null|\[object \w+\]|Invalid Date)(?![a-z'"”」-])/;
+
+/** Values that no page means to show, unless its own text uses the word too. */
+export function findMissingValue(text: string, ownText: string): Finding[] {
+  const line = text.split('\n').find((one) => placeholder.test(one)) ?? '';
+  const [word = ''] = placeholder.exec(line) ?? [];
+  if (!word || ownText.includes(word)) return [];
+  return [{ kind: 'missing-value', subject: line.trim().slice(0, 60) }];
 }
 
 export async function findIllegibleTexts(page: TestedPage): Promise<Finding[]> {

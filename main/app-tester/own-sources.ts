@@ -1,13 +1,9 @@
-// The files of an app under test: they tell where a defect lies, and whether entries are meant to last.
+// The files of an app under test: they tell where a defect lies.
 import { readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { listAppFiles } from '../../contracts/package/read-app-folder.ts';
 import { isOwnScript } from '../../contracts/review/with-scripts.ts';
 import type { Control } from './page-kit.ts';
-
-/** Single values, such as a best score or a theme. Whatever else an app stores is the user's. */
-const setting =
-  /best|high.?score|^score|theme|dark|mode$|lang|locale|sound|volume|mute|setting|pref|^ui\.|tab$|view$|sort|filter|zoom|tutorial|onboard|seen|unit|level|speed|difficulty/i;
 
 /** What is never closed lasts until the end of the page, as in a browser. */
 const codeOrTag = /<(script|style)(?=[\s/>]).*?(?:<\/\1>|$)|<[^>]*(?:>|$)/gis;
@@ -61,31 +57,6 @@ export class OwnSources {
       }
     }
     return this.find(...names.map((id) => `id="${id}"`), `>${label}<`, label);
-  }
-
-  /** Whether the app has code that stores more than settings. */
-  storesEntries(): boolean {
-    return this.#files.some(({ text }) => {
-      if (
-        /\b(?:INSERT|REPLACE|OR\s+\w+)\s+INTO\b|\bCREATE\s+TABLE\b|indexedDB\.open|fs\.appWrite/i.test(
-          text,
-        )
-      )
-        return true;
-      const members = [...text.matchAll(/localStorage(?:\.(\w+)|\[['"`]([^'"`]+))/g)]
-        .map(([, name, quoted]) => name ?? quoted ?? '')
-        .filter((name) => !/^(?:[gs]etItem|removeItem|clear|key|length)$/.test(name));
-      if (members.some((name) => !setting.test(name))) return true;
-      const keys = [...text.matchAll(/(?:[gs]etItem|(?:storage|db)\.[gs]et)\(\s*([^,)]+)/g)].map(
-        ([, key = '']) => key.trim(),
-      );
-      return keys.some((key) => {
-        const [, literal] = /^['"`](.*)['"`]$/.exec(key) ?? [];
-        const [, constant] =
-          new RegExp(`\\b${RegExp.escape(key)}\\s*[=:]\\s*['"\`]([^'"\`]+)`).exec(text) ?? [];
-        return !setting.test(literal ?? constant ?? key) && !setting.test(key);
-      });
-    });
   }
 }
 

@@ -10,7 +10,7 @@ import { findTrialCopy } from '../app-home/trial-copies.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import type { RuntimePage } from '../app-views/runtime-page.ts';
 import { ThrownErrors } from '../page-debugger/thrown-errors.ts';
-import { installPageKit, type PageKit, type PageLook } from './page-kit.ts';
+import { installPageKit, type PageKit } from './page-kit.ts';
 
 export const KIT = '__kivostrellTest';
 /** The longest wait for one reaction of the app. Most take a fraction of it. */
@@ -22,22 +22,8 @@ const ANSWER_TIMEOUT_MS = 15_000;
 const LOAD_TIMEOUT_MS = 20_000;
 const POLL_MS = 20;
 
-/** A statement that only prepares the database stores nothing of the user's. */
-function isWrite({ action, payload, error }: WatchedCall): boolean {
-  if (error) return false;
-  if (action !== 'db.exec') return /(?:storage|db)\.(?:set|remove)$|\.(?:appW|w)rite$/.test(action);
-  const { sql } = payload as { sql?: unknown };
-  return /^\s*(?:insert|replace|update|delete|with)\b/i.test(String(sql));
-}
-
-export interface Moment extends PageLook {
-  /** Calls that reach further than the app's own data. */
-  outwardCalls: number;
-}
-
 /** The kit's own, see `overtakeNone`. */
 const KIT_CALL = 'system.getThemeMode';
-const ownData = /^(?:host\.)?(?:db|storage)\./;
 
 async function whenLoaded(page: Page): Promise<void> {
   const end = performance.now() + LOAD_TIMEOUT_MS;
@@ -45,7 +31,7 @@ async function whenLoaded(page: Page): Promise<void> {
   while (page.isLoading && !page.isDestroyed && performance.now() < end);
 }
 
-type Kit = Omit<PageKit, 'element' | 'answer'>;
+type Kit = Omit<PageKit, 'element'>;
 
 export class PageHangs extends Error {}
 
@@ -55,9 +41,8 @@ export class TestedPage {
   readonly consoleErrors: string[] = [];
   readonly #signal: AbortSignal | undefined;
   #workAllowanceMs = MAX_WORK_MS;
-  /** How often the app has left its page, as a form does whose default action isn't prevented. */
-  unaskedLoads = 0;
-  #isLoading = false;
+  /** How often a form has left the page, because its default action isn't prevented. */
+  formLoads = 0;
   #stopFollowing = () => {};
   #stopListening = () => {};
   /** The address of the app's own files, as the browser sees it. */
@@ -91,8 +76,11 @@ export class TestedPage {
     this.#stopListening = this.runtime.page.on('console', ({ level, text }) => {
       if (level === 'error' || level === 'warn') this.consoleErrors.push(text.slice(0, 500));
     });
-    this.#stopFollowing = this.runtime.page.on('load-started', () => {
-      if (!this.#isLoading) this.unaskedLoads++;
+    this.#stopFollowing = this.runtime.page.debugger.on('message', ({ method, params }) => {
+      const { reason = '' } = (params ?? {}) as { reason?: string };
+      if (method === 'Page.frameRequestedNavigation' && reason.startsWith('formSubmission')) {
+        this.formLoads++;
+      }
     });
     await this.thrown.start();
     const source = callSource(installPageKit, KIT, 1_500);
@@ -114,15 +102,10 @@ export class TestedPage {
 
   async load(): Promise<void> {
     this.#signal?.throwIfAborted();
-    this.#isLoading = true;
     const copy = findTrialCopy(this.runtime.dataId);
     if (copy) copy.isLoading = true;
-    try {
-      const loaded = getAppViewManager()?.reloadAppToEntry(this.runtime.appId);
-      await withTimeout(Promise.resolve(loaded), LOAD_TIMEOUT_MS, 'the page did not load');
-    } finally {
-      this.#isLoading = false;
-    }
+    const loaded = getAppViewManager()?.reloadAppToEntry(this.runtime.appId);
+    await withTimeout(Promise.resolve(loaded), LOAD_TIMEOUT_MS, 'the page did not load');
     await this.rest();
     if (copy) copy.isLoading = false;
   }
@@ -148,15 +131,6 @@ export class TestedPage {
     }
   }
 
-  async look(): Promise<Moment> {
-    const look = await this.do('look');
-    return {
-      ...look,
-      writes: look.writes + this.calls.filter(isWrite).length,
-      outwardCalls: this.calls.filter(({ action }) => !ownData.test(action)).length,
-    };
-  }
-
   /** Calls a function of the kit in the page. */
   async do<Name extends keyof Kit>(
     name: Name,
@@ -179,19 +153,5 @@ export class TestedPage {
       if (/does not respond/.test(messageOf(error))) throw new PageHangs(messageOf(error));
       throw error;
     }
-  }
-
-  answerPrompts(text: string): Promise<unknown> {
-    return this.runtime.page.run(`window.${KIT}.answer = ${JSON.stringify(text)}`);
-  }
-
-  /** Whether the app has stored this text somewhere. */
-  hasStored(text: string, { written }: PageLook, sinceCall = 0): boolean {
-    return (
-      written.includes(text) ||
-      this.calls
-        .slice(sinceCall)
-        .some((call) => isWrite(call) && JSON.stringify(call.payload).includes(text))
-    );
   }
 }

@@ -43,10 +43,13 @@ export async function syncAgentTexts(workspaceDir: string): Promise<void> {
   const { callGroups, renderApiGuide, renderCallGroup } = await import(
     '../../contracts/guides/api-guide.ts'
   );
+  const { completeAppRules } = await import('../../contracts/guides/journey-guide.ts');
   const files = globSync('{skills,patterns}/**/*.md', { cwd: textsDir });
   await Promise.all([
     ...files.map((file) => sync(file, shipped(file))),
-    sync(`${guidesDir}/APP_RULES.md`, shipped('guides/APP_RULES.md')),
+    sync(`${guidesDir}/APP_RULES.md`, async () =>
+      completeAppRules(await shipped('guides/APP_RULES.md')()),
+    ),
     sync(`${guidesDir}/SANDBOX_CAPABILITIES.md`, () =>
       renderApiGuide((group) => `\`read_docs\` with \`${callGuideOf(group)}\``),
     ),

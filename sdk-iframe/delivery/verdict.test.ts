@@ -1,20 +1,29 @@
 import { expect, test } from 'vitest';
 import { type FunctionalGateResult, judgeSelfTest } from './verdict.ts';
 
-test('cosmetic findings never fail an app, and a runtime error always does', () => {
-  const soft = ['visual-contrast: low', 'no Dark  Mode'];
+test('only what is certain fails an app; cosmetic findings are not even worth a question', () => {
   const thrown = 'runtime-errors: 1 (palette is not defined)';
+  const questions = { misses: ['no sum'], doubts: ['visual-contrast: low', 'shows NaN'] };
+  const open = { misses: ['no sum'], doubts: ['shows NaN'], passed: [] };
+  const none = { misses: [], doubts: [], passed: [] };
   const cases: [FunctionalGateResult, object][] = [
-    [{ functionalSucceeded: true, blockers: soft }, { score: 1000 }],
+    [
+      { functionalSucceeded: true, verdict: { passed: ['a'] } },
+      { ...none, score: 1000, passed: ['a'] },
+    ],
+    [
+      { functionalSucceeded: true, questions },
+      { ...open, score: 999 },
+    ],
     [
       { functionalSucceeded: true, blockers: [thrown] },
-      { score: -1, failure: thrown },
+      { ...none, score: -1, failure: thrown },
     ],
     [
-      { functionalFailure: 'no file', blockers: [...soft, 'functional-self-test: no file'] },
-      { score: -101, failure: 'no file' },
+      { functionalFailure: 'no file', blockers: ['functional-self-test: no file'] },
+      { ...none, score: -101, failure: 'no file' },
     ],
-    [{}, { score: 0, failure: '自测没有运行' }],
+    [{}, { ...none, score: 0, failure: '自测没有运行' }],
   ];
   for (const [evidence, verdict] of cases) expect(judgeSelfTest(evidence, 'zh')).toEqual(verdict);
 });

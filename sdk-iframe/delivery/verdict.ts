@@ -1,57 +1,49 @@
 // Judges the evidence of a self-test.
-import type { Check } from '../../contracts/self-test/report.ts';
+import type { SelfTestVerdict } from '../../contracts/self-test/verdict.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 
 export interface FunctionalGateResult {
   functionalSucceeded?: boolean | undefined;
   functionalFailure?: string | undefined;
-  functionalQuestion?: string | undefined;
-  functionalChecks?: Check[] | undefined;
   blockers?: readonly string[] | undefined;
+  questions?: Pick<SelfTestVerdict, 'misses' | 'doubts'> | undefined;
+  verdict?: Pick<SelfTestVerdict, 'passed'> | undefined;
 }
 
-export interface Verdict {
+export interface Verdict extends Omit<SelfTestVerdict, 'failures'> {
   /** Higher is better. Compares only states of one app within one run. */
   score: number;
-  /** What is wrong; absent if the app has passed. */
+  /** What is certainly wrong, if anything is. */
   failure?: string;
-  /** What only the app's author can tell to be right or wrong. */
-  question?: string;
-  /** What was tried and worked. */
-  checks?: Check[];
   /** The failure is not the app's, so no repair can help. */
   isFinal?: boolean;
 }
 
-/** Cosmetic or unreliable findings, which don't make an app broken. */
+/** Cosmetic or unreliable findings, which are not worth a question. */
 const softAdvisory =
   /theme-contract|color-scheme|contrast|对比度|palette|配色|深色|浅色|dark\s*mode|visual-interaction:|runtime-viewport/i;
-/** The interaction can look fine on a page that threw, or that it never reached. */
-const overrulesSuccess = /^(?:runtime-errors|sandbox-interact)/;
 
 const notTested = { en: 'The self-test did not run', zh: '自测没有运行' };
 
 export function funcGateScore(result?: FunctionalGateResult): number {
   if (!result) return -1000;
-  if (result.functionalSucceeded && !result.functionalFailure) return 1000;
-  return (result.functionalFailure ? -100 : 0) - hardBlockers(result).length;
+  const { functionalSucceeded, functionalFailure, blockers = [], questions } = result;
+  const missCount = questions?.misses.length ?? 0;
+  if (functionalSucceeded && !functionalFailure && blockers.length === 0) return 1000 - missCount;
+  return (functionalFailure ? -100 : 0) - blockers.length;
 }
 
 export function judgeSelfTest(evidence: FunctionalGateResult, locale: Locale): Verdict {
-  const { functionalFailure } = evidence;
-  const blockers = hardBlockers(evidence);
-  const functionalSucceeded =
-    evidence.functionalSucceeded && !blockers.some((text) => overrulesSuccess.test(text));
-  const score = funcGateScore({ ...evidence, functionalSucceeded });
-  const { functionalQuestion: question, functionalChecks: checks } = evidence;
-  if (functionalSucceeded && !functionalFailure) {
-    return { score, ...(question && { question }), ...(checks && { checks }) };
-  }
+  const { functionalFailure, functionalSucceeded, blockers = [], questions } = evidence;
+  const verdict: Verdict = {
+    score: funcGateScore(evidence),
+    misses: questions?.misses ?? [],
+    doubts: (questions?.doubts ?? []).filter((text) => !softAdvisory.test(text)),
+    passed: evidence.verdict?.passed ?? [],
+  };
+  if (functionalSucceeded && !functionalFailure && blockers.length === 0) return verdict;
   // One of the blockers repeats the failure.
   const others = blockers.filter((text) => !functionalFailure || !text.includes(functionalFailure));
   const failure = [functionalFailure, ...others].filter(Boolean).join('\n');
-  return { score, failure: failure || notTested[locale] };
+  return { ...verdict, failure: failure || notTested[locale] };
 }
-
-const hardBlockers = ({ blockers = [] }: FunctionalGateResult) =>
-  blockers.filter((text) => overrulesSuccess.test(text) || !softAdvisory.test(text));

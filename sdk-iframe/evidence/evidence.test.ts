@@ -218,7 +218,7 @@ test.each([
     }),
     criticalSandboxEvidenceMissing: ({ evidenceMissing }) => evidenceMissing,
     canRepair: () => missing.length === 0,
-    onRepair: () => taken.push('repair'),
+    onRepair: async () => taken.push('repair') > 0,
     recordFailure: () => taken.push('failure'),
     uploadDiagnostic: () => taken.push('diagnostic'),
     send: (event) => taken.push(event),

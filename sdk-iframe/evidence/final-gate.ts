@@ -12,6 +12,8 @@ interface Findings<Visual, Sandbox> {
   sandboxEvidence: Sandbox;
   blockers: string[];
   missingCriticalEvidence: string[];
+  /** What only the app's author can judge. */
+  questions: string[];
 }
 
 interface RuntimeEvidenceRepairRequest<Visual = VisualEvidence, Sandbox = SandboxObservation>
@@ -34,7 +36,8 @@ interface FinalGateInput<Visual, Sandbox> extends RunReporting {
   criticalSandboxEvidenceMissing(sandboxEvidence: Sandbox): string[];
   /** Without it, the first failure is final. */
   canRepair?(): boolean;
-  onRepair?(request: RuntimeEvidenceRepairRequest<Visual, Sandbox>): unknown;
+  /** False if the agent has left the app as it is, which answers all questions. */
+  onRepair?(request: RuntimeEvidenceRepairRequest<Visual, Sandbox>): Promise<boolean>;
 }
 
 type RuntimeEvidenceSummary = NonNullable<ReturnType<typeof createRuntimeEvidenceSummary>>;
@@ -62,17 +65,23 @@ export async function runFinalRuntimeEvidenceGate<
       .flatMap((evidence) => evidence?.blockers ?? [])
       .filter(Boolean);
     const missingCriticalEvidence = run.criticalSandboxEvidenceMissing(sandboxEvidence);
-    const findings = { visualEvidence, sandboxEvidence, blockers, missingCriticalEvidence };
+    const { misses = [], doubts = [] } = visualEvidence?.questions ?? {};
+    // What may be meant like that is asked only once.
+    const questions = attempt === 1 ? [...misses, ...doubts] : misses;
+    const certain = { blockers, missingCriticalEvidence };
+    const findings = { visualEvidence, sandboxEvidence, ...certain, questions };
     const runtimeEvidence = createRuntimeEvidenceSummary(visualEvidence, sandboxEvidence);
     const result = { attempts: attempt, ...findings, runtimeEvidence };
-    if (blockers.length + missingCriticalEvidence.length === 0) return { ok: true, ...result };
+    const hasFailed = blockers.length + missingCriticalEvidence.length > 0;
+    if (!hasFailed && questions.length === 0) return { ok: true, ...result };
 
     const failure = { attempt, ...findings };
     reportBlocked(run, failure);
     if (attempt === maxAttempts || !run.canRepair?.()) {
       return { ok: false, message: giveUp(run, failure), ...result };
     }
-    await run.onRepair?.(failure);
+    const hasChanged = await run.onRepair?.(failure);
+    if (!hasFailed && hasChanged === false) return { ok: true, ...result };
   }
   const nothing = { visualEvidence: null, sandboxEvidence: null, runtimeEvidence: null };
   return {
@@ -80,6 +89,7 @@ export async function runFinalRuntimeEvidenceGate<
     attempts: maxAttempts,
     blockers: [],
     missingCriticalEvidence: [],
+    questions: [],
     ...nothing,
   };
 }
@@ -105,14 +115,14 @@ function createRuntimeEvidenceSummary(
 type Failure = RuntimeEvidenceRepairRequest<unknown, unknown>;
 
 function reportBlocked(run: RunReporting, failure: Failure): void {
-  const { attempt, blockers, missingCriticalEvidence } = failure;
+  const { attempt, blockers, missingCriticalEvidence, questions } = failure;
   const missing = missingCriticalEvidence.join(', ');
   run.recordFailure?.({
     source: 'sdk-server',
     kind: missing ? 'sandbox_runtime_evidence' : 'visual_runtime_evidence',
     gate: 'runtime_interaction',
     state: 'failed',
-    reason: blockers
+    reason: [...blockers, ...questions]
       .slice(0, 4)
       .concat(missing ? `missing evidence: ${missing}` : [])
       .join(' | '),
@@ -138,7 +148,8 @@ const texts = defineTexts({
 
 /** Returns the message that the user gets. */
 function giveUp(run: RunReporting & { locale: Locale }, failure: Failure): string {
-  const { attempt, blockers, missingCriticalEvidence } = failure;
+  const { attempt, missingCriticalEvidence, questions } = failure;
+  const blockers = [...failure.blockers, ...questions];
   const t = createTranslator({ texts }, () => run.locale);
   const listed = (items: string[]) => ({ list: items.join(t('texts.separator')) });
   const message =

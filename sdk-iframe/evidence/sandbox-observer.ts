@@ -43,6 +43,7 @@ interface ObservedRun {
 /** The members of the visual runtime evidence that the observer and the final gate read. */
 export interface VisualEvidence {
   blockers: string[];
+  questions?: { misses: string[]; doubts: string[] };
   screenshot?: object;
   dom?: object;
   inspect?: object;

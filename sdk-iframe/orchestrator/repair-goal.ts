@@ -1,4 +1,5 @@
 // Turns a failed install or self-test into a line for the user and a goal for the agent.
+import { buildQuestion } from '../../contracts/self-test/texts.ts';
 import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
 import type { RunTranslator } from './texts.ts';
 
@@ -82,14 +83,6 @@ const texts = defineTexts({
     en: 'The desktop then packs and installs the app again, and repeats the main action with real sample input. This time it must have a visible result. An app that is meant to produce a file must have a real one in its storage.',
     zh: '改完后宿主会重新打包、安装，并用真实的示例输入再跑一遍核心流程。这一次必须产生可见的结果（应用本该产出文件时，它的存储里要有真实的文件）。',
   },
-  question: {
-    en: 'The app is installed, and its self-test has found no certain error. One thing cannot be judged:',
-    zh: '应用已安装，自测没有发现确定的错误，但有一处不能判断对错：',
-  },
-  decide: {
-    en: 'Compare it with the code. If the app is meant to be like this, change no file and stop. If it is an error, fix only that and leave the rest as it is.',
-    zh: '请对照代码判断：如果这是应用本来的设计，不要修改任何文件，直接结束；如果是错误，只修复这一处，其他保持不变。',
-  },
 });
 
 const translatorFor = (locale: Locale) => createTranslator({ repair: texts }, () => locale);
@@ -115,9 +108,11 @@ export function buildInstallRepairGoal(failure: string, locale: Locale): string 
   ].join('\n');
 }
 
-/** For what a test cannot judge, such as a field that silently refuses the test's own text. */
-export function buildQuestionGoal(question: string, locale: Locale): string {
-  const t = translatorFor(locale);
-  const quoted = ['"""', question.slice(-1500), '"""'];
-  return [t('repair.question'), ...quoted, t('repair.decide')].join('\n');
+/** The certain errors first, then what only the app's author can judge. */
+export function buildRepairGoal(
+  { failure, points }: { failure: string | undefined; points: string[] },
+  locale: Locale,
+): string {
+  const repair = failure && buildInstallRepairGoal(failure, locale);
+  return [repair, buildQuestion(points, locale)].filter(Boolean).join('\n\n');
 }

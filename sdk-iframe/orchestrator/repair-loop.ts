@@ -3,11 +3,7 @@ import { installWorkspace } from '../delivery/install.ts';
 import { selfTestInstalledApp } from '../delivery/self-test.ts';
 import { funcGateScore, type Verdict } from '../delivery/verdict.ts';
 import { ensureWorkspaceGit, gitCheckpoint, gitRevertHard } from '../workspace/checkpoints.ts';
-import {
-  buildInstallRepairGoal,
-  buildQuestionGoal,
-  summarizeInstallFailure,
-} from './repair-goal.ts';
+import { buildRepairGoal, summarizeInstallFailure } from './repair-goal.ts';
 import { runAgent } from './run-agent.ts';
 import type { OrchestratorRun } from './run-state.ts';
 
@@ -20,46 +16,37 @@ const maxRepairRounds = 2;
 /** Returns the attempt that the workspace ends with: the best one, if Git is there. */
 export async function deliverAndRepair(run: OrchestratorRun): Promise<Attempt> {
   let current = await installAndTest(run);
-  for (let round = 1; round <= maxRepairRounds && current.failure && !current.isFinal; round++) {
-    const reason = summarizeInstallFailure(current.failure, run.t);
-    run.say(run.t('run.repairing', { reason, round, rounds: maxRepairRounds }));
+  for (let round = 1; round <= maxRepairRounds && !current.isFinal; round++) {
+    const { failure, misses, doubts } = current;
+    // The author has had the last word on what may be meant like that.
+    const points = round === 1 ? [...misses, ...doubts] : misses;
+    if (!failure && points.length === 0) break;
+    const reason = summarizeInstallFailure(failure ?? points.join('\n'), run.t);
+    const rounds = maxRepairRounds;
+    run.say(
+      failure ? run.t('run.repairing', { reason, round, rounds }) : run.t('run.asking', { reason }),
+    );
     const checkpoint = await (round === 1
       ? ensureWorkspaceGit(run.cwd)
       : gitCheckpoint(run.cwd, `before repair ${round}`));
 
-    const goal = buildInstallRepairGoal(current.failure, run.locale);
+    const goal = buildRepairGoal({ failure, points }, run.locale);
     const repair = await runAgent(run, { mode: 'edit', kind: 'fix', goal });
     if (!repair.ok) {
       await revertRepair(run, checkpoint);
       break;
     }
-    if (repair.result.outcome !== 'changed') continue;
+    if (repair.result.outcome !== 'changed') {
+      if (failure) continue;
+      return { ...current, misses: [] };
+    }
 
     const next = await installAndTest(run);
     const isWorse = next.score < current.score && !next.isFinal;
     const isReverted = isWorse && (await revertRepair(run, checkpoint));
     current = isReverted ? await restore(run, current) : next;
   }
-  return current.failure || !current.question ? current : askAuthor(run, current, current.question);
-}
-
-/** The app may be right. Its author either changes it or leaves it as it is. */
-async function askAuthor(
-  run: OrchestratorRun,
-  current: Attempt,
-  question: string,
-): Promise<Attempt> {
-  run.say(run.t('run.asking', { reason: summarizeInstallFailure(question, run.t) }));
-  const checkpoint = await ensureWorkspaceGit(run.cwd);
-  const goal = buildQuestionGoal(question, run.locale);
-  const answer = await runAgent(run, { mode: 'edit', kind: 'fix', goal });
-  if (!answer.ok || answer.result.outcome !== 'changed') {
-    await revertRepair(run, checkpoint);
-    return current;
-  }
-  const next = await installAndTest(run);
-  const isReverted = next.failure && (await revertRepair(run, checkpoint));
-  return isReverted ? restore(run, current) : next;
+  return current;
 }
 
 /** Commits the repair first: a reset would keep the files that it has added. */
@@ -93,5 +80,6 @@ async function install(run: OrchestratorRun): Promise<Attempt | undefined> {
   const result = await installWorkspace(run);
   if (result.ok) return undefined;
   const { error: failure, isAppFault } = result;
-  return { score: funcGateScore(), failure, isInstalled: false, isFinal: !isAppFault };
+  const verdict = { score: funcGateScore(), misses: [], doubts: [], passed: [] };
+  return { ...verdict, failure, isInstalled: false, isFinal: !isAppFault };
 }

@@ -27,6 +27,8 @@ export interface OrchestratorRun extends RunOrder, DeliveryTarget {
   timeline: Timeline;
   t: RunTranslator;
   unfinishedWork: UnfinishedWork | undefined;
+  /** The journeys file that the run began with. */
+  journeysBefore: string | undefined;
   /** From the first `deliver` on, the branch copy may hold this run's work. */
   hasBegunInstall: boolean;
 }

@@ -1,8 +1,10 @@
 // The course of a create or edit run, from an unprepared workspace to its result.
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { reportsChangedApp } from '../../contracts/authoring/commands.ts';
 import type { RunOutcome } from '../../contracts/authoring/run-request.ts';
-import { type Check, provesMainAction } from '../../contracts/self-test/report.ts';
-import { describeChecks } from '../../contracts/self-test/texts.ts';
+import { JOURNEYS_FILE } from '../../contracts/journeys/journeys.ts';
+import { listChangedJourneys } from '../../contracts/self-test/changed-journeys.ts';
 import { writeStagingRunMeta } from '../delivery/install.ts';
 import { promoteCreatedBranchToMain, sealAuthoringRunState } from '../delivery/promotion.ts';
 import { extractSourceReferenceHints } from '../prompts/source-references.ts';
@@ -40,6 +42,7 @@ export async function performRun(run: OrchestratorRun): Promise<RunEnd> {
 
   const isEdit = workspace.existingApp;
   noteUnfinishedWork(run, workspace.unfinishedWork);
+  run.journeysBefore = readJourneys(run);
   const written = await writeApp(run, isEdit);
   switch (written.outcome) {
     case 'failed':
@@ -62,7 +65,8 @@ async function deliver(run: OrchestratorRun, isEdit: boolean): Promise<RunEnd> {
   if (reportsChangedApp(attempt.failure ?? '') && (await reapplyWork(run))) {
     attempt = await deliverAndRepair(run);
   }
-  const { failure, isInstalled } = attempt;
+  const { isInstalled, misses, passed } = attempt;
+  const failure = attempt.failure ?? (misses.join('\n') || undefined);
   if (reportsChangedApp(failure ?? '')) return failed(t('run.appChanged'), failure);
   if (failure) {
     const reason = summarizeInstallFailure(failure, t);
@@ -75,17 +79,16 @@ async function deliver(run: OrchestratorRun, isEdit: boolean): Promise<RunEnd> {
     return unverified(t('run.promotionFailed', { reason: promotion.error }));
   }
   await sealAuthoringRunState(run.installedAppId, run.runId, isEdit ? 'update' : 'create');
-  const { checks = [] } = attempt;
-  const text = describeDelivery(run, promotion.isPromoted, checks);
+  const changed = listChangedJourneys(run.journeysBefore, readJourneys(run));
+  if (changed.length > 0) run.say(t('run.journeysChanged', { goals: changed.join('; ') }));
+  const isProven = passed.length > 0;
+  const state = promotion.isPromoted ? 'created' : 'edited';
+  const text = t(isProven ? `run.${state}` : `run.${state}Unproven`);
   return { outcome: 'delivered', isError: false, text };
 }
 
-/** "Passed" is said only of an app whose main action was tried and did something. */
-function describeDelivery({ t, locale }: OrchestratorRun, isPromoted: boolean, checks: Check[]) {
-  if (provesMainAction({ checks })) return t(isPromoted ? 'run.created' : 'run.edited');
-  const listed = describeChecks(checks, locale);
-  return t(isPromoted ? 'run.createdUnproven' : 'run.editedUnproven', { checks: listed });
-}
+const readJourneys = ({ cwd }: OrchestratorRun): string | undefined =>
+  existsSync(join(cwd, JOURNEYS_FILE)) ? readFileSync(join(cwd, JOURNEYS_FILE), 'utf8') : undefined;
 
 function noteUnfinishedWork(run: OrchestratorRun, work: UnfinishedWork | undefined): void {
   run.unfinishedWork = work;

@@ -72,6 +72,7 @@ async function superviseRun(
     t,
     say: (line) => timeline.say(line),
     unfinishedWork: undefined,
+    journeysBefore: undefined,
     hasBegunInstall: false,
   };
 

@@ -34,16 +34,20 @@ const run = defineTexts({
     zh: '改动已装到分支副本，并通过了自测。满意的话可以合并到主版本。',
   },
   createdUnproven: {
-    en: 'The app is installed. The test could not try what it is for; checked so far: {checks}.',
-    zh: '应用已安装。自测没能试用它的主要功能；目前已检查：{checks}。',
+    en: 'The app is installed and shows no errors, but nothing has tried what it is for.',
+    zh: '应用已安装，没有发现错误，但还没有试用过它的主要功能。',
   },
   editedUnproven: {
-    en: 'The change is on the branch copy. The test could not try what the app is for; checked so far: {checks}. Merge it if you like it.',
-    zh: '改动已装到分支副本。自测没能试用应用的主要功能；目前已检查：{checks}。满意的话可以合并到主版本。',
+    en: 'The change is on the branch copy and shows no errors, but nothing has tried what the app is for. Merge it if you like it.',
+    zh: '改动已装到分支副本，没有发现错误，但还没有试用过应用的主要功能。满意的话可以合并到主版本。',
   },
   asking: {
     en: '· The test saw something that may be intended: {reason}. Asking the author…',
     zh: '· 自测发现一处可能是有意为之的地方：{reason}，正在向作者确认…',
+  },
+  journeysChanged: {
+    en: '· Changed along with the app, or dropped: the test of {goals}',
+    zh: '· 随应用一起修改或删除的测试：{goals}',
   },
   notEdited: {
     en: 'No file was changed; the app is as it was.',

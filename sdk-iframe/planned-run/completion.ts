@@ -1,4 +1,5 @@
 // What a run still demands once its eight gates have passed, before it may say "done".
+import { buildQuestion } from '../../contracts/self-test/texts.ts';
 import { sealAuthoringRunState } from '../delivery/promotion.ts';
 import { validateCapabilityPlan } from '../evidence/capability-gate.ts';
 import { runFinalRuntimeEvidenceGate } from '../evidence/final-gate.ts';
@@ -6,6 +7,7 @@ import type { SandboxObservation } from '../evidence/sandbox-observer.ts';
 import { formatSandboxStateCapsule } from '../evidence/state-capsule.ts';
 import { stableJson } from '../gates/failures.ts';
 import type { VisualRuntimeEvidence } from '../self-test/debug-sandbox-gates.ts';
+import { fingerprintAppFiles } from '../supervision/authored-files.ts';
 import type { AgentDriver } from './agent-driver.ts';
 import type { EvidenceCollectors } from './evidence-collectors.ts';
 import type { Execution } from './execution.ts';
@@ -120,7 +122,9 @@ function runFinalGate(
     send: run.send,
     recordFailure: gates.recordFailure,
     uploadDiagnostic: execution.uploadDiagnostic,
-    async onRepair({ attempt, blockers, missingCriticalEvidence, sandboxEvidence }) {
+    async onRepair({ attempt, blockers, missingCriticalEvidence, questions, ...evidences }) {
+      const { visualEvidence, sandboxEvidence } = evidences;
+      const filesBefore = fingerprintAppFiles(run.order.cwd);
       const label = `final_runtime_evidence_repair_${attempt}`;
       const failureKind = 'repair-runtime';
       const prompt = createRepairPrompt(execution, {
@@ -135,21 +139,32 @@ function runFinalGate(
           blockers: blockers.slice(0, 8),
           missingCriticalEvidence,
         }),
+        question: buildQuestion(questions, run.order.locale),
         lastError: [...blockers, ...missingCriticalEvidence].join(' | '),
         debugEvidence: await evidence.collectRuntimeDebugEvidence(failureKind, attempt),
         sandboxStateCapsule: formatSandboxStateCapsule(sandboxEvidence),
       });
-      await agent.runSdkPrompt(prompt, label, { isRepair: true, allowAfterFinalGates: true });
+      const hasProblem = blockers.length + missingCriticalEvidence.length > 0;
+      const isOptional = !hasProblem && !visualEvidence?.questions.misses.length;
+      await agent
+        .runSdkPrompt(prompt, label, { isRepair: true, allowAfterFinalGates: true })
+        .catch((error) => {
+          // The app works without an answer as well.
+          if (run.signal.aborted || !isOptional) throw error;
+        });
 
+      if (fingerprintAppFiles(run.order.cwd) === filesBefore) return false;
       const { controller } = delivery;
       const previousInstall = controller.getInstalledAt();
       const isDelivered = await controller.runHostDeliver(label);
       run.signal.throwIfAborted();
       // A delivery that fails at its last gate has replaced the branch copy too.
       if (controller.getInstalledAt() !== previousInstall) promotion.noteRedeploy();
-      if (isDelivered) return;
-      const hostDeliverAttempts = controller.getAttempts();
-      run.report('final_runtime_repair_redeploy_skipped', { attempt, hostDeliverAttempts });
+      if (!isDelivered) {
+        const hostDeliverAttempts = controller.getAttempts();
+        run.report('final_runtime_repair_redeploy_skipped', { attempt, hostDeliverAttempts });
+      }
+      return true;
     },
   });
 }

@@ -44,6 +44,8 @@ export interface RepairPromptOptions extends PromptOptions {
   failureEvents?: readonly object[];
   lastError?: unknown;
   finalRuntimeEvidenceRepair?: boolean;
+  /** What only the app's author can judge. */
+  question?: string;
 }
 
 const versionLine = `Prompt version: ${blocks.CREATE_APP_STANDARD_VERSION}`;
@@ -210,6 +212,7 @@ export function buildClientRepairPrompt(options: RepairPromptOptions): string {
     '- Warnings do not trigger repair by themselves once hard gates pass.',
     '- Keep the same target app id and prepared workspace. Run prepare again only if the workspace lock is missing.',
     '- Never fake card:done unless evidence shows that the host has delivered.',
+    ...(options.question ? ['', options.question] : []),
   ].join('\n');
 }
 

@@ -1,5 +1,6 @@
 // The fixed texts of the create-app standard.
 import { readFileSync } from 'node:fs';
+import { renderJourneyGuide } from '../../contracts/guides/journey-guide.ts';
 
 export const CREATE_APP_STANDARD_VERSION = 'create-app-standard.v3';
 
@@ -77,9 +78,11 @@ export const appAuthoringConstraintsBlock = (appId: string): string =>
   APP_AUTHORING_CONSTRAINTS_BLOCK.replaceAll(appIdPlaceholder, () => appId);
 
 export const CREATE_APP_SELF_TEST_BLOCK = `INTERACTIVE SELF-TEST:
-- The main user journey is tested by really typing, clicking and scrolling, and by asserting its visible result. DOM inspection alone is no evidence.
+- The main user journey is tested by really typing, clicking and scrolling, and by asserting its visible result. DOM inspection alone is no evidence: the host plays the app's journeys.
 - Give primary controls stable ids and labels, and show success and failure as text on the page.
-- An app that is meant to produce a file must write a real one.`;
+- An app that is meant to produce a file must write a real one.
+
+${renderJourneyGuide()}`;
 
 export const RESPONSIVE_ACCEPTANCE_BLOCK = `RESPONSIVE ACCEPTANCE:
 - The primary flow stays visible, scrollable and usable in a wide desktop window and at a width of 360 pixels, without scrolling sideways.

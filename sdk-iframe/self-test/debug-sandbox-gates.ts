@@ -1,4 +1,5 @@
-// Collects evidence from a copy of an installed app, and names the defects that block its run.
+// Collects evidence from a copy of an installed app: the defects that block its run, and what its
+// author has to decide.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -7,6 +8,7 @@ import type { DebugRecord } from '../../contracts/cli-bridge/messages.ts';
 import type { BridgeCalls, BridgeRouteName } from '../../contracts/cli-bridge/routes.ts';
 import type { InspectResult } from '../../contracts/debug/inspect.ts';
 import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
+import type { SelfTestVerdict } from '../../contracts/self-test/verdict.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import { readStagedEntryHtml } from '../workspace/entry-page.ts';
 import { listWrittenFiles } from './artifacts.ts';
@@ -73,7 +75,10 @@ export interface VisualRuntimeEvidence extends FunctionalEvidence {
   themeContract: ThemeContractReport;
   /** What the copy wrote, by path in the app's files folder. It is gone with the copy. */
   writtenFiles: { path: string; size: number; mtimeMs: number }[];
+  /** What is certainly wrong. */
   blockers: string[];
+  /** What the app's author has to decide. */
+  questions: Pick<SelfTestVerdict, 'misses' | 'doubts'>;
 }
 
 /** A failed call becomes part of the evidence. Only an abort makes a collection throw. */
@@ -118,9 +123,12 @@ export class DebugSandboxGates {
     const { functionalInput: goal = '', appDataRoot, appId } = request;
     const isNew = request.isNewApp ?? !existsSync(join(appDataRoot, appId, 'main'));
     const input = { newAppRequest: isNew ? goal : undefined };
-    return this.#onCopy(request, input, async (copy, { artifactDir, failure }) =>
-      this.#collect(copy, failure ?? (await this.#probeWhenSettled(copy)), artifactDir),
-    );
+    const collect = () =>
+      this.#onCopy(request, input, async (copy, { artifactDir, failure }) =>
+        this.#collect(copy, failure ?? (await this.#probeWhenSettled(copy)), artifactDir),
+      );
+    const evidence = await collect();
+    return evidence.hasTimedOut ? collect() : evidence;
   }
 
   /** Without a copy, the calls about the app itself tell what is wrong. */
@@ -172,16 +180,24 @@ export class DebugSandboxGates {
       this.#call(request, 'logs', { type, tail: LOG_TAIL, since: request.since });
     const [logs, feedback] = await Promise.all([readLog('runtime-errors'), readLog('feedback')]);
 
-    const { interaction, functionalFailure } = functional;
+    const { interaction, functionalFailure, verdict } = functional;
     const declared = readJsonRecord(request.cwd, 'manifest.json')?.capabilities;
     const blockers = [
       ...runtimeErrorBlockers(logs.ok ? logs.json.entries : [], request.since),
       ...missingCapabilityBlockers(feedback.ok ? feedback.json.entries : [], declared),
-      ...collectMatchingStrings({ inspect: consoleErrors, dom: { text: visibleText } }),
-      ...(visualProbe.ok ? pageBlockers(visualProbe) : []),
-      ...(interaction?.ok === false ? [`sandbox-interact: ${interaction.error}`] : []),
+      ...(interaction && !interaction.ok && !functional.hasTimedOut
+        ? [`sandbox-interact: ${interaction.error}`]
+        : []),
       ...(functionalFailure ? [`functional-self-test: ${functionalFailure}`] : []),
     ];
+    const questions = {
+      misses: verdict?.misses ?? [],
+      doubts: [
+        ...(verdict?.doubts ?? []),
+        ...collectMatchingStrings({ inspect: consoleErrors, dom: { text: visibleText } }),
+        ...(visualProbe.ok ? pageBlockers(visualProbe) : []),
+      ],
+    };
     this.#report(request, 'visual_runtime_evidence_collect_done', {
       blockerCount: blockers.length,
       interactionOk: interaction?.ok === true,
@@ -196,6 +212,7 @@ export class DebugSandboxGates {
       ...functional,
       writtenFiles: await listWrittenFiles(artifactDir, openedAt),
       blockers,
+      questions,
     };
   }
 
@@ -273,7 +290,8 @@ function describeDeadPage(
     return { ...failed, functionalFailure, functionalFailureCategory: 'desktop_unavailable' };
   }
   if (probe.status !== 503 && !probe.error.includes('timed out')) return undefined;
-  return { ...failed, functionalFailure: t('failure.hung', { error: probe.error }) };
+  const functionalFailure = t('failure.hung', { error: probe.error });
+  return { ...failed, functionalFailure, hasTimedOut: true };
 }
 
 function readInspection(result: CliBridgeResult<DebugRecord>) {

@@ -2,8 +2,7 @@
 // the files it wrote.
 import type { CliBridgeResult } from '../../contracts/cli-bridge/client.ts';
 import type { BridgeCalls } from '../../contracts/cli-bridge/routes.ts';
-import type { Check } from '../../contracts/self-test/report.ts';
-import { describeFinding } from '../../contracts/self-test/texts.ts';
+import { judgeReport, type SelfTestVerdict } from '../../contracts/self-test/verdict.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import {
   type ArtifactPolicy,
@@ -31,10 +30,10 @@ export interface FunctionalEvidence {
   functionalRan?: boolean;
   functionalSucceeded?: boolean;
   functionalFailure?: string;
-  /** What may be right or wrong, for the app's author to decide. */
-  functionalQuestion?: string | undefined;
-  /** What was tried and worked. */
-  functionalChecks?: Check[];
+  /** What the app's author has to decide, and the journeys that the app has followed. */
+  verdict?: Omit<SelfTestVerdict, 'failures'>;
+  /** The page or the test took too long, which proves nothing on a busy computer. */
+  hasTimedOut?: boolean;
   /** The app can't obtain an outside resource the way it tries to, or the test could not run. */
   functionalFailureCategory?: 'external_resource_method_failure' | 'desktop_unavailable';
   functionalArtifactPolicy?: ArtifactPolicy;
@@ -51,6 +50,7 @@ interface FunctionalTest {
   use(): Promise<CliBridgeResult<BridgeCalls['selfTest']['output']>>;
 }
 
+const TIMED_OUT = 408;
 const MAX_TEXT = 6_000;
 const MAX_SHOWN_TEXT = 1_200;
 const resource = '(?:视频|媒体|资源|链接|URL|download|extract|fetch|media|video|resource)';
@@ -69,48 +69,57 @@ export async function runFunctionalTest(test: FunctionalTest): Promise<Functiona
   const artifact = newArtifactInfo(before, await snapshotArtifacts(artifactDir), policy);
 
   const report = result.ok ? result.json.report : undefined;
-  const { findings = [], texts = [], checks = [], hadRealInput = false } = report ?? {};
-  const readText = texts.join('\n').slice(0, MAX_TEXT);
+  const { steps = [], hasTypedAddress = false } = report ?? {};
+  const readText = steps
+    .map(({ text }) => text)
+    .join('\n')
+    .slice(0, MAX_TEXT);
   const visibleText = readText.replace(/\s+/g, ' ').trim().slice(0, MAX_SHOWN_TEXT);
+  const { failures, ...verdict } = report
+    ? judgeReport(report, locale)
+    : { failures: [], misses: [], doubts: [], passed: [] };
+  const hasPassed = verdict.passed.length > 0 && verdict.misses.length === 0;
+
   const needsFile = appWorksOnUserFiles(workspace);
   const marker = findFailureMarker({
-    before: texts[0] ?? '',
+    before: steps[0]?.text ?? '',
     after: readText,
-    hadRealInput: hadRealInput && !needsFile,
+    hadRealInput: hasTypedAddress && !needsFile,
   });
-  const lacksOutput = !artifact && !needsFile && appExpectsFileOutput(workspace);
-  const describe = (isDoubtful: boolean) =>
-    findings
-      .filter((one) => (one.isDoubtful === true) === isDoubtful)
-      .map((one) => describeFinding(one, locale));
-  const reasons = [
-    !result.ok && t('failure.unfinished', { error: result.error }),
-    ...describe(false),
-    marker && t('failure.shownByPage', { marker }),
-    lacksOutput && t('failure.noOutput', { label: policy.label }),
-  ].filter(Boolean);
+  if (marker) {
+    // Only the answer to the user's own address is certainly about a failure of the app.
+    const isCertain = hasTypedAddress && !hasPassed;
+    (isCertain ? failures : verdict.doubts).push(t('failure.shownByPage', { marker }));
+  }
+  if (!artifact && !needsFile && appExpectsFileOutput(workspace)) {
+    (hasPassed ? verdict.doubts : failures).push(t('failure.noOutput', { label: policy.label }));
+  }
+  const hasTimedOut = result.status === TIMED_OUT;
+  if (!result.ok && !hasTimedOut) {
+    failures.push(t('failure.unfinished', { error: result.error }));
+  }
 
   const evidence: FunctionalEvidence = {
     interaction: {
       ok: result.ok,
       status: result.status,
       error: result.error || null,
-      steps: (report?.steps ?? []).map(({ action: type }) => ({ ok: true, type })),
+      steps: steps.map(({ action: type }) => ({ ok: true, type })),
       visibleText,
     },
     functionalRan: true,
-    functionalSucceeded: reasons.length === 0,
-    functionalQuestion: describe(true).join('\n') || undefined,
-    functionalChecks: checks,
+    functionalSucceeded: failures.length === 0,
+    verdict,
+    hasTimedOut: hasTimedOut || report?.findings.some(({ kind }) => kind === 'hung') === true,
     functionalArtifactPolicy: policy,
     ...(artifact && {
       functionalProducedBytes: artifact.bytes,
       functionalArtifactPath: artifact.path,
     }),
   };
-  if (reasons.length === 0) return evidence;
+  if (failures.length === 0) return evidence;
   evidence.functionalFailure = t('failure.withPageText', {
-    reasons: reasons.join(t('failure.separator')),
+    reasons: failures.join(t('failure.separator')),
     text: visibleText,
   });
   if (result.status === 0) evidence.functionalFailureCategory = 'desktop_unavailable';

@@ -127,7 +127,10 @@ async function install(
   order.isRegistered = true;
   if (!isFinal) return defects;
   if (defects) runs.feedback.add(defects.feedback, appId, run.op);
-  present(order, app, check.checks);
+  present(order, app, check);
+  if (check.question && !runs.feedback.holdsBack(appId, run.op)) {
+    runs.feedback.add(check.question, appId);
+  }
   return undefined;
 }
 
@@ -157,7 +160,7 @@ async function register(
 function present(
   { appId, agentId, isFromUser, previous }: Order,
   app: KivoAppEntry,
-  checks: DeliveryCheck['checks'],
+  { tested, changedJourneys }: DeliveryCheck,
 ): void {
   const { selectedKivoId, selectKivo, locale } = useUIStore.getState();
   const { addNewBadge, addUpdateBadge } = useAppStore.getState();
@@ -168,7 +171,8 @@ function present(
     previousHtml: previous?.package.html,
     newPkg: app.package,
     agentId,
-    checks,
+    tested,
+    changedJourneys,
   });
 }
 

@@ -1,5 +1,4 @@
 // Tells the user that an install has finished. It does not reload the app.
-import type { Check } from '../../contracts/self-test/report.ts';
 import { useAppStore } from '../store/apps/app-store.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
@@ -12,8 +11,8 @@ export interface NotifyOpts {
   /** The chat bucket of the conversation that led to the install. */
   agentId?: string;
   isImport?: boolean;
-  /** What the desktop has tried in the app, and found to work. */
-  checks?: Check[] | undefined;
+  tested?: string[] | undefined;
+  changedJourneys?: string[] | undefined;
 }
 
 const PREVIEW_LINES = 20;
@@ -23,7 +22,7 @@ export function notifyAndRefresh(
   appId: string,
   op: 'create' | 'update',
   appName: string,
-  { previousHtml, newPkg, agentId, isImport, checks }: NotifyOpts = {},
+  { previousHtml, newPkg, agentId, isImport, tested, changedJourneys }: NotifyOpts = {},
 ): void {
   const bucket = agentId ?? resolveMessageBucket({ provider: MAIN_CHAT_BUCKET });
   const newLineCount = countLines(newPkg?.html);
@@ -36,7 +35,8 @@ export function notifyAndRefresh(
     version: newPkg?.manifest.version ?? '',
     op,
     ...(isImport && { isImport }),
-    ...(checks && { checks }),
+    ...(tested && { tested }),
+    ...(changedJourneys?.length && { changedJourneys }),
     oldLineCount,
     newLineCount,
     added: Math.max(growth, 0),

@@ -8,10 +8,14 @@ export const cardTexts = defineTexts({
   open: { en: 'Open', zh: '打开' },
   openApp: { en: 'Open {name}', zh: '打开 {name}' },
   save: { en: 'Save', zh: '保存' },
-  passedTest: { en: 'Tested: {checks}.', zh: '已测试：{checks}。' },
-  checkedSoFar: {
-    en: 'The test could not try what it is for. Checked so far: {checks}.',
-    zh: '自测没能试用它的主要功能。目前已检查：{checks}。',
+  tested: { en: 'Tested: {goals}.', zh: '已测试：{goals}。' },
+  untested: {
+    en: 'It shows no errors, but nothing has tried what it is for.',
+    zh: '没有发现错误，但还没有试用过它的主要功能。',
+  },
+  journeysChanged: {
+    en: 'Changed along with it, or dropped: the test of {goals}.',
+    zh: '随之修改或删除的测试：{goals}。',
   },
   issues: { en: 'Issues?', zh: '遇到问题？' },
   page_frozen: { en: 'Page Frozen', zh: '页面无响应' },

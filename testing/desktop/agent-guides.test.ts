@@ -32,6 +32,7 @@ test('an app made of all samples passes the checks, and every sample does what i
   expect(functions).toEqual(['drawBars', 'ask', 'addTea', 'listTeas', 'suggestTea', 'removeTea']);
   const files = {
     'manifest.json': JSON.stringify(manifest),
+    'journeys.json': '[{"goal": "start", "steps": [["key", "Tab"], ["sees", "Tea Timer"]]}]',
     'handlers.json': handlers.replace('[]', `[${tool}]`),
     'icons/icon.svg': samples('svg').join(''),
     'code/app.css': samples('css').join('\n'),

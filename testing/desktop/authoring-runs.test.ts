@@ -124,6 +124,8 @@ test.each(['anthropic', 'openai-chat', 'openai-responses'])(
       'cli_session',
       'cli_tool_use',
       'cli_tool_result',
+      'cli_tool_use',
+      'cli_tool_result',
       'preview_candidate',
       'app_preview_ready',
       'create_branch_promote_started',
@@ -138,7 +140,7 @@ test.each(['anthropic', 'openai-chat', 'openai-responses'])(
     expect(readFileSync(runState, 'utf8')).toContain('"Sealed"');
 
     // The edit must start from the branch copy, not from the workspace that the creation left.
-    const byHand = counterPage().replace('Add one', 'Plus');
+    const byHand = counterPage().replace('Add one', 'Add one more');
     writeFileSync(join(desktop.userData, 'apps', appId, 'branch/index.html'), byHand);
     const edit = editPage('<h1>Counter', '<h1>Tally');
     const edited = await run(server, { appId: draftId, protocol, prompt: 'Rename it' }, edit);
@@ -190,6 +192,20 @@ test.each([
   expect(repaired.sentText(2)).toContain('renderList is not a function');
   expect(installedPage(appId, 'main')).toBe(page.replace(brokenCall, repair));
   expect(existsSync(join(server.config.draftsRoot, appId, '.git'))).toBe(!('PATH' in env));
+});
+
+test('an app that its author means like this is delivered without another test', async () => {
+  const appId = 'app.local.meant';
+  const page = counterPage('count.textContent = 7');
+  const shrug = { text: 'It always shows seven.' };
+  const { done, text, sentText } = await run(await startServer(), { appId }, [
+    ...writePage(page),
+    shrug,
+  ]);
+  expect(done, text).toMatchObject({ outcome: 'delivered' });
+  expect(sentText(2)).toMatch(/第 2 步之后应有 to see .{1,4}2.*Add one 7/);
+  expect(text.match(/实测/g)).toHaveLength(1);
+  expect(installedPage(appId, 'main')).toBe(page);
 });
 
 test('a repair that makes the app worse is reverted, and the app is not promoted', async () => {
@@ -372,7 +388,7 @@ test('an edit that somebody else overtakes is made again in their version', asyn
   const server = await startServer();
   await run(server, { appId }, writePage(counterPage()));
   const [edit, end] = editPage('<h1>Counter', '<h1>Mine') as [ModelTurn, ModelTurn];
-  const byOther = counterPage().replace('Add one', 'Theirs');
+  const byOther = counterPage().replace('Add one', 'Add one of theirs');
   const overtake = () => {
     writeFileSync(join(desktop.userData, 'apps', appId, 'branch/index.html'), byOther);
     return end;

@@ -40,8 +40,9 @@ const filesOf = (name: string): Record<string, string> => ({
     entry: 'index.html',
     capabilities: ['ui', 'storage'],
   }),
+  'journeys.json': '[{"goal": "count", "steps": [["press", "Next"], ["sees", "1"]]}]',
   'app.js': script,
-  'index.html': `<!doctype html>\r\n<html><body>\n\t<h1>${name}</h1><button></button>\n<script type="module" src="./app.js"></script></body></html>`,
+  'index.html': `<!doctype html>\r\n<html><body>\n\t<h1>${name}</h1><button title="Next"></button>\n<script type="module" src="./app.js"></script></body></html>`,
 });
 
 const ready = (name: string) =>

@@ -106,7 +106,7 @@ test('plan, feedback, approval, execution, one repair, promotion, capsule; then 
       repeated = readPlannedRun(await collectRunEvents(response)).end;
       return markTodo('todo-1', 'in_progress');
     },
-    call('Write', { file_path: 'index.html', content: counterPage('eval("1");') }),
+    ...writePage(counterPage('eval("1");')).slice(0, 1),
     { text: 'Installed!\n```card:done\n{}\n```' },
     call('Edit', {
       file_path: 'index.html',

@@ -32,6 +32,12 @@ export function keepVersionBefore(appId: string, runId: string): Promise<void> {
   });
 }
 
+/** The folder with the app as it was before the run, if that version is still kept. */
+export const findVersionBefore = (appId: string, runId: string): string | undefined =>
+  versionsBefore.get(sanitizeAppId(appId))?.runId === runId
+    ? placeOf(sanitizeAppId(appId), 'before-run')
+    : undefined;
+
 /** Takes back a committed run and its repairs. False if the earlier version is no longer known. */
 export function undoRun(appId: string, runId: string): Promise<boolean> {
   const id = sanitizeAppId(appId);

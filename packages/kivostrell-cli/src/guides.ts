@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { renderApiGuide } from '../../../contracts/guides/api-guide.ts';
+import { completeAppRules } from '../../../contracts/guides/journey-guide.ts';
 
 const readGuide = (path: string) =>
   readFileSync(new URL(`../../../resources/agent/${path}`, import.meta.url), 'utf8');
@@ -14,7 +15,7 @@ export const renderRunGuides = () =>
   );
 
 function joinGuides(apiGuide: string): string {
-  return [readGuide('guides/APP_RULES.md'), readGuide('DESIGN.md'), apiGuide]
+  return [completeAppRules(readGuide('guides/APP_RULES.md')), readGuide('DESIGN.md'), apiGuide]
     .map((guide) => guide.trim())
     .join('\n\n');
 }

@@ -1,7 +1,6 @@
 import type { ChatActivity } from '@kivostrell/ui/narrative';
 import type { PageElement } from '../../../contracts/authoring/page-messages.ts';
 import { commentSafeJson } from '../../../contracts/markers/grammar.ts';
-import type { Check } from '../../../contracts/self-test/report.ts';
 import { trimMarkdown } from './trim-markdown.ts';
 
 export interface ChatMessage {
@@ -95,8 +94,10 @@ export interface UpdateDiffData {
   added: number;
   removed: number;
   preview: string;
-  /** What the desktop has tried in the app, and found to work. */
-  checks?: Check[];
+  /** What the desktop has tried in the app, and found to work: the goals of its journeys. */
+  tested?: string[];
+  /** The goals of earlier journeys that were changed or removed along with the app. */
+  changedJourneys?: string[];
 }
 
 export type BucketMap = Record<string, ChatMessage[]>;

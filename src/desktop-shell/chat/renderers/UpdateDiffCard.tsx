@@ -1,8 +1,6 @@
 // Announces a created or updated app, and offers one-click reports of what is wrong with it.
 import { Button } from '@kivostrell/ui';
 import { CircleCheck, Sparkles } from 'lucide-react';
-import { provesMainAction } from '../../../../contracts/self-test/report.ts';
-import { describeChecks } from '../../../../contracts/self-test/texts.ts';
 import { appIdOf } from '../../../store/apps/app-entry.ts';
 import { useAppStore } from '../../../store/apps/app-store.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
@@ -23,14 +21,14 @@ const ISSUE_TAGS: [ReportedIssue, color: string][] = [
 
 export default function UpdateDiffCard({ data }: CardProps) {
   const t = useT();
-  const locale = useUIStore((state) => state.locale);
   const {
     appId = '',
     appName = appId,
     version,
     op,
     isImport,
-    checks = [],
+    tested,
+    changedJourneys,
   } = parsePayload<UpdateDiffData>(data) ?? {};
   const isInstalled = useAppStore(({ apps }) => apps.some((app) => appIdOf(app) === appId));
   const pendingIssue = useChatStore(({ pendingUserReport: report }) =>
@@ -67,11 +65,16 @@ export default function UpdateDiffCard({ data }: CardProps) {
           </Button>
         )}
       </div>
-      {checks.length > 0 && (
+      {tested && (
         <p className="text-xs text-muted">
-          {t(provesMainAction({ checks }) ? 'cards.passedTest' : 'cards.checkedSoFar', {
-            checks: describeChecks(checks, locale),
-          })}
+          {tested.length > 0
+            ? t('cards.tested', { goals: tested.join('; ') })
+            : t('cards.untested')}
+        </p>
+      )}
+      {changedJourneys && (
+        <p className="text-xs text-muted">
+          {t('cards.journeysChanged', { goals: changedJourneys.join('; ') })}
         </p>
       )}
       {!isImport && (
