@@ -2,8 +2,10 @@
 import { z } from 'zod';
 
 const isSoundPattern = (text: string) => {
+  const [, source = ''] = /^\/(.+)\/i?$/s.exec(text) ?? [];
   try {
-    return !/^\/.+\/$/s.test(text) || RegExp(text.slice(1, -1)) !== undefined;
+    RegExp(source);
+    return true;
   } catch {
     return false;
   }

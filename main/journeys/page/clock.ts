@@ -19,9 +19,10 @@ interface Timer {
 export function installClock(name: string, { now: firstStart, random }: ClockStart) {
   /** Loops that wait for another random number would never end. */
   const MAX_REPEATED_NUMBERS = 1_000;
-  const MAX_FRAMES = 4_000;
-  /** After these, the page misses the rest, as one does on a computer that sleeps. */
-  const MAX_EVENTS = 20_000;
+  /** Timers and frames: enough for an hour of seconds. The page then misses the rest. */
+  const MAX_EVENTS = 4_000;
+  /** The computer sleeps meanwhile, and each timer that is due fires once as it wakes. */
+  const NIGHT_MS = 12 * 3_600_000;
   /** Later ones don't wait for the replies of the desktop. */
   const MAX_AWAITED_EVENTS = 100;
   const FRAME_MS = 16;
@@ -147,10 +148,11 @@ export function installClock(name: string, { now: firstStart, random }: ClockSta
 
     /** Fires the timers and frames on the way. */
     async moveTo(end: number): Promise<void> {
-      for (let count = 0; count < MAX_EVENTS; count++) {
+      const maxEvents = end - now < NIGHT_MS ? MAX_EVENTS : 0;
+      for (let count = 0; count < maxEvents; count++) {
         const [next] = [...timers].sort(([, one], [, other]) => one.due - other.due);
         const nextDue = next?.[1].due ?? Number.POSITIVE_INFINITY;
-        const hasFrame = frames.size > 0 && count < MAX_FRAMES && now + FRAME_MS < nextDue;
+        const hasFrame = frames.size > 0 && now + FRAME_MS < nextDue;
         const at = hasFrame ? now + FRAME_MS : nextDue;
         if (at > end) break;
         now = Math.max(now, at);

@@ -185,7 +185,8 @@ export function createKit(
       if (!toPattern(text).test(shownText())) throw new Error(`to see "${withDates(text)}"`);
     },
     lacks([text]: StepArgs<'lacks'>): void {
-      if (toPattern(text).test(read())) throw new Error(`"${withDates(text)}" to be gone`);
+      // In "planned" there is no "Ann".
+      if (toPattern(text, true).test(read())) throw new Error(`"${withDates(text)}" to be gone`);
     },
     count([text, wanted]: StepArgs<'count'>): void {
       const count = [...read().matchAll(toPattern(text))].length;

@@ -97,17 +97,19 @@ export function createReader({ now }: Clock) {
       return day.toLocaleDateString('sv');
     });
 
-  /** "5" is not a part of "15" or "5.20". */
-  const toPattern = (given: string): RegExp => {
+  /** "5" is not a part of "15" or "5.20". Authors know the words of a page, but not their case. */
+  const toPattern = (given: string, isExact = false): RegExp => {
     const text = withDates(given);
-    if (/^\/.+\/$/s.test(text)) return new RegExp(text.slice(1, -1), 'g');
+    const flags = isExact ? 'g' : 'gi';
+    const [, source] = /^\/(.+)\/i?$/s.exec(text) ?? [];
+    if (source) return new RegExp(source, flags);
     const body = text
       .split('…')
       .map((part) => RegExp.escape(normalize(part)))
       .join('[^]*?');
     const before = /^\d/.test(text) ? '(?<!\\d|\\d[.,])' : '';
     const after = /\d$/.test(text) ? '(?!\\d|[.,]\\d)' : '';
-    return new RegExp(before + body + after, 'g');
+    return new RegExp(before + body + after, flags);
   };
 
   return { normalize, isShown, mix, backgroundsOf, read, withDates, toPattern };
