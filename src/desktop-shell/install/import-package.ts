@@ -48,6 +48,7 @@ async function importArchive(bytes: Uint8Array): Promise<string | undefined> {
   const peek = await desktopAPI()?.kivoImportV2PeekCapabilities?.(bytes, locale);
   if (!peek?.ok) throw new Error(peek?.error ?? t('install.needsDesktop'));
   if (!(await reviewPackage(peek))) return undefined;
+  const { selectedKivoId: shownId } = useUIStore.getState();
 
   const pendingId = normalizeV2IdToV1AppId(peek.manifest.id ?? '');
   const previous = useAppStore.getState().getApp(pendingId)?.package;
@@ -57,7 +58,8 @@ async function importArchive(bytes: Uint8Array): Promise<string | undefined> {
 
   await recordApprovals(result.appId, peek).catch(console.warn);
   // A package of another lineage is installed beside the existing app, under a new id.
-  await showInstalledApp(result.appId, peek, result.appId === pendingId ? previous : undefined);
+  const replaced = result.appId === pendingId ? previous : undefined;
+  await showInstalledApp(result.appId, peek, shownId, replaced);
   return result.appId;
 }
 
@@ -79,11 +81,18 @@ async function whilePending<T>(appId: string, peek: PackagePeek, install: T): Pr
   }
 }
 
-async function showInstalledApp(appId: string, peek: PackagePeek, previous?: KivoAppPackage) {
+/** Leaves the user alone who has turned to something else since `shownId` was on the screen. */
+async function showInstalledApp(
+  appId: string,
+  peek: PackagePeek,
+  shownId: string | null,
+  previous?: KivoAppPackage,
+) {
   const op = previous ? 'update' : 'create';
   await useAppStore.getState().refreshAppFromDisk(appId);
   if (previous) announceUpdate(appId);
-  useUIStore.getState().selectKivo(appId);
+  const { selectedKivoId, selectKivo } = useUIStore.getState();
+  if (selectedKivoId === shownId) selectKivo(appId);
   notifyAndRefresh(appId, op, peek.manifest.name ?? appId, {
     previousHtml: previous?.html,
     newPkg: useAppStore.getState().getApp(appId)?.package,
