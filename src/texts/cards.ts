@@ -41,7 +41,7 @@ export const cardTexts = defineTexts({
 });
 
 export const runtimeInstallTexts = defineTexts({
-  missing: { en: '{runtime} is not installed', zh: '未安装 {runtime}' },
+  missing: { en: '{runtime} or a part of it is missing', zh: '缺少 {runtime} 或其组件' },
   reason: { en: 'The agent needs it to run this code.', zh: '运行这段代码需要它。' },
   automatic: { en: 'Download and install', zh: '自动下载并安装' },
   manual: { en: 'Install it myself', zh: '我自己安装' },

@@ -4,10 +4,11 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { z } from 'zod';
+import type { ExecResult } from '../interface.ts';
 import { findProgram } from '../shell-profile.ts';
 import { judgeProgram } from './command-policy.ts';
 import { describeResult, scopeOf, settle } from './commands.ts';
-import { defineTool, failed } from './tool.ts';
+import { defineTool, failed, shorten } from './tool.ts';
 
 export type CodeLanguage = 'python' | 'node';
 
@@ -35,7 +36,8 @@ function findInterpreter(workspaceDir: string, language: CodeLanguage): string |
   const dir = codeRuntimeDir(workspaceDir, language);
   const suffix = process.platform === 'win32' ? '.exe' : '';
   const known = own.map((path) => join(dir, path)).find((path) => existsSync(path));
-  return known ?? onPath.map((name) => findProgram(name + suffix)).find(Boolean);
+  const found = known ?? onPath.map((name) => findProgram(name + suffix)).find(Boolean);
+  return found ?? (language === 'node' ? process.execPath : undefined);
 }
 
 export const codeTool = defineTool({
@@ -52,7 +54,10 @@ export const codeTool = defineTool({
     const { host, request } = call;
     if (!host.execProvider) return failed('Programs cannot be run here.');
     const interpreter = findInterpreter(request.workspaceDir, language);
-    if (!interpreter) return failed(missingRuntime(request.workspaceDir, language));
+    if (!interpreter) {
+      const reason = `No ${language} was found on this machine.`;
+      return failed(missingRuntime(request.workspaceDir, language, reason));
+    }
     const verdict = judgeProgram([language], scopeOf(call, request.appDir), code);
     const refusal = await settle(verdict, code, undefined, call);
     if (refusal) return failed(refusal);
@@ -61,18 +66,35 @@ export const codeTool = defineTool({
       const file = join(dir, programs[language].file);
       await writeFile(file, code);
       const options = { cwd: request.appDir, timeout: timeout_ms };
-      return describeResult(await host.execProvider.exec(interpreter, [file], options));
+      const result = await host.execProvider.exec(interpreter, [file], options);
+      const missing = language === 'python' && findMissingPackage(result);
+      if (!missing) return describeResult(result);
+      const reason = `The Python of this machine lacks ${missing}.`;
+      return failed(shorten(missingRuntime(request.workspaceDir, language, reason, result)));
     } finally {
       await rm(dir, { recursive: true, force: true });
     }
   },
 });
 
+/** The office package for want of which a script failed. Most systems let nobody add one. */
+function findMissingPackage({ stderr, exitCode }: ExecResult): string | undefined {
+  const [, module] = /^ModuleNotFoundError: No module named '(\w+)/m.exec(stderr) ?? [];
+  if (exitCode === 0 || !module) return undefined;
+  const names = [module, `python-${module}`];
+  return RECOMMENDED_PYTHON_PACKAGES_FOR_OFFICE.find((name) => names.includes(name));
+}
+
 /**
  * The shell detects this result by its prefix and offers to install the runtime: keep the key
  * order.
  */
-const missingRuntime = (workspaceDir: string, language: CodeLanguage) =>
+const missingRuntime = (
+  workspaceDir: string,
+  language: CodeLanguage,
+  reason: string,
+  result: Partial<ExecResult> = {},
+) =>
   JSON.stringify({
     status: 'runtime_not_found',
     language,
@@ -80,6 +102,7 @@ const missingRuntime = (workspaceDir: string, language: CodeLanguage) =>
     stderr: '',
     exitCode: null,
     durationMs: 0,
-    hint: `No ${language} was found on this machine. The program can install one.`,
+    ...result,
+    hint: `${reason} The program can install one.`,
     runtimeInstallDir: codeRuntimeDir(workspaceDir, language),
   });

@@ -1,0 +1,50 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { only, openEngine } from '../../../../testing/engine-home.ts';
+import type { ExecResult } from '../interface.ts';
+
+async function openWith(turns: number, tool: object) {
+  const exec = vi.fn<(program: string) => Promise<ExecResult>>();
+  const script = Array.from({ length: turns }, () => [
+    { tools: [{ name: 'execute_code', input: tool }] },
+    { text: 'Ran.' },
+  ]);
+  const engine = await openEngine(script.flat(), { execProvider: { exec } });
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await engine.close();
+  });
+  vi.stubEnv('PATH', '');
+  return { ...engine, exec };
+}
+
+test('a Python is offered if there is none, or none with the package that a script needs', async () => {
+  const cases: [missingModule: string | undefined, summary: RegExp][] = [
+    [undefined, /^\{"status":"runtime_not_found","language":"python".*No python was found/],
+    ['docx', /^\{"status":"runtime_not_found","language":"python".*lacks python-docx/],
+    ['openpyxl.styles', /^\{"status":"runtime_not_found","language":"python".*lacks openpyxl/],
+    ['my_module', /^\[stderr\]/],
+  ];
+  const code = { language: 'python', code: 'import docx' };
+  const { say, exec, home } = await openWith(cases.length, code);
+  for (const [missingModule, summary] of cases) {
+    if (missingModule) {
+      for (const name of ['python3', 'python3.exe']) {
+        writeFileSync(join(home, name), '', { mode: 0o755 });
+      }
+      vi.stubEnv('PATH', home);
+      const stderr = `Traceback:\nModuleNotFoundError: No module named '${missingModule}'\n`;
+      exec.mockResolvedValue({ stdout: '', stderr, exitCode: 1 });
+    }
+    const [end] = only(await say('Change my table', { op: 'chat' }), 'tool_end');
+    expect(end?.summary).toMatch(summary);
+  }
+});
+
+test("without a Node of the user's, scripts run with the one that runs this program", async () => {
+  const { say, exec } = await openWith(1, { language: 'node', code: 'console.log(1 + 1)' });
+  exec.mockResolvedValue({ stdout: '2', stderr: '', exitCode: 0 });
+  await say('Calculate', { op: 'chat' });
+  expect(exec.mock.lastCall?.[0]).toBe(process.execPath);
+});
