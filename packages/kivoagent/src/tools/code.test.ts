@@ -4,10 +4,10 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { only, openEngine } from '../../../../testing/engine-home.ts';
 import type { ExecResult } from '../interface.ts';
 
-async function openWith(turns: number, tool: object) {
+async function openWith(turns: number, input: Record<string, unknown>) {
   const exec = vi.fn<(program: string) => Promise<ExecResult>>();
   const script = Array.from({ length: turns }, () => [
-    { tools: [{ name: 'execute_code', input: tool }] },
+    { tools: [{ name: 'execute_code', input }] },
     { text: 'Ran.' },
   ]);
   const engine = await openEngine(script.flat(), { execProvider: { exec } });
