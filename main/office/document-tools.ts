@@ -89,7 +89,7 @@ export function createDocumentTools(session: SessionRecord): HostOwnedTool[] {
     ),
     tool(
       'applyCurrentDocumentTextReplacements',
-      'Replaces every occurrence of exact texts in the open .docx, keeps the formatting, and reloads the document. A text may span runs, but not paragraphs.',
+      'Replaces every occurrence of exact texts in the open .docx, keeps the formatting, and reloads the document. A text may span runs, but not paragraphs. `notFound` lists the texts that are not there.',
       replaceInput,
       replaceText,
     ),

@@ -22,6 +22,13 @@ test('a replacement changes nothing but the text that it matches', () => {
     ['<w:tbl><w:tab/><w:t/><w:t>tab</w:t>', { tab: 'x' }, '<w:tbl><w:tab/><w:t/><w:t>x</w:t>'],
     ['<w:t>你好</w:t>', { 你好: 'Hello ' }, preserved('Hello ')],
     [preserved('a '), { a: 'b' }, preserved('b ')],
+    [p('Hi'), { Hi: 'One\nTwo' }, '<w:p><w:r><w:t>One</w:t><w:br/><w:t>Two</w:t></w:r></w:p>'],
+    [
+      '<w:t>a</w:t><w:br/><w:t>b</w:t>',
+      { 'a\nb': 'c\nd' },
+      '<w:t>c</w:t><w:br/><w:t>d</w:t><w:t></w:t>',
+    ],
+    ['<w:t>a</w:t><w:br/><w:t>b</w:t>', { '\nb': ', b' }, '<w:t>a</w:t><w:t>, b</w:t><w:t></w:t>'],
   ];
   for (const [before, replacements, after] of cases) {
     const list = Object.entries(replacements).map(([find, replace]) => ({ find, replace }));
@@ -68,7 +75,11 @@ test('an edit keeps the other parts and a backup, and a failed one touches nothi
   );
   expect([readdirSync(folder).length, readFileSync(path)]).toEqual([2, original]);
 
-  const changes = await applyDocxTextReplacements(path, [{ find: 'cat', replace: '狗' }]);
+  const changes = await applyDocxTextReplacements(path, [
+    { find: 'cat', replace: '狗' },
+    { find: 'cow', replace: '牛' },
+  ]);
+  expect(changes?.notFound).toEqual(['cow']);
   expect(changes?.changedParts).toEqual([
     { part: 'word/document.xml', replacements: 3 },
     { part: 'word/header1.xml', replacements: 1 },

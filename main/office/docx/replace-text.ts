@@ -9,6 +9,7 @@ interface Replacement {
 }
 
 interface Match {
+  find: string;
   start: number;
   end: number;
   replace: string;
@@ -18,17 +19,20 @@ interface Match {
 export async function applyDocxTextReplacements(path: string, replacements: Replacement[]) {
   const parts = await readParts(path);
   const changedParts = [];
+  const notFound = new Set(replacements.map(({ find }) => find));
   for (const [part, before] of textPartsOf(parts)) {
-    const { xml, count } = rewriteXmlPart(before, replacements);
-    if (count === 0) continue;
+    const { xml, found } = rewriteXmlPart(before, replacements);
+    if (found.length === 0) continue;
     parts.set(part, Buffer.from(xml));
-    changedParts.push({ part, replacements: count });
+    changedParts.push({ part, replacements: found.length });
+    for (const text of found) notFound.delete(text);
   }
   if (changedParts.length === 0) return undefined;
   return {
     backupPath: await writeParts(path, parts, 'stored'),
     replacementsApplied: changedParts.reduce((sum, part) => sum + part.replacements, 0),
     changedParts,
+    ...(notFound.size > 0 && { notFound: [...notFound] }),
   };
 }
 
@@ -37,20 +41,20 @@ export function rewriteXmlPart(xml: string, replacements: Replacement[]) {
   const findMatches = createMatcher(replacements);
   const pieces: string[] = [];
   let copiedUpTo = 0;
-  let count = 0;
+  const found: string[] = [];
   for (const nodes of collectTextGroups(xml)) {
     const matches = findMatches(nodes.map(({ text }) => text).join(''));
-    count += matches.length;
+    found.push(...matches.map(({ find }) => find));
     let offset = 0;
     for (const node of nodes) {
       const text = applyMatches(node.text, offset, matches);
       offset += node.text.length;
       if (text === node.text) continue;
-      pieces.push(xml.slice(copiedUpTo, node.start), startTagFor(node, text), escapeHtml(text));
+      pieces.push(xml.slice(copiedUpTo, node.start), render(node, text));
       copiedUpTo = node.end;
     }
   }
-  return { xml: pieces.join('') + xml.slice(copiedUpTo), count };
+  return { xml: pieces.join('') + xml.slice(copiedUpTo), found };
 }
 
 /** Matches from left to right; at one position the longest `find` wins. */
@@ -59,10 +63,11 @@ function createMatcher(replacements: Replacement[]): (text: string) => Match[] {
   const longestFirst = [...replacementOf.keys()].sort((one, other) => other.length - one.length);
   const pattern = new RegExp(longestFirst.map(RegExp.escape).join('|'), 'gu');
   return (text) =>
-    [...text.matchAll(pattern)].map(({ 0: found, index }) => ({
+    [...text.matchAll(pattern)].map(({ 0: find, index }) => ({
+      find,
       start: index,
-      end: index + found.length,
-      replace: replacementOf.get(found) ?? found,
+      end: index + find.length,
+      replace: replacementOf.get(find) ?? find,
     }));
 }
 
@@ -82,8 +87,21 @@ function applyMatches(text: string, offset: number, matches: Match[]): string {
     );
 }
 
+/** Line breaks are elements of their own. */
+function render({ startTag }: TextNode, text: string): string {
+  const lines = text.split(/\r?\n/);
+  if (startTag) {
+    return lines
+      .map((line) => startTagFor(startTag, line) + escapeHtml(line))
+      .join('</w:t><w:br/>');
+  }
+  return lines
+    .map((line) => line && `${startTagFor('<w:t>', line)}${escapeHtml(line)}</w:t>`)
+    .join('<w:br/>');
+}
+
 /** Word drops the spaces at a text's edges unless told to preserve them. */
-function startTagFor({ startTag }: TextNode, text: string): string {
+function startTagFor(startTag: string, text: string): string {
   if (!/^\s|\s$/.test(text) || /xml:space=["']preserve/.test(startTag)) return startTag;
   return startTag
     .replace(/(?<!\s)\s+xml:space=(["']).*?\1/, '')

@@ -1,9 +1,12 @@
 // Locates text in WordprocessingML by offset, so that an edit leaves all other bytes as they are.
 import { ownValue } from '../../../contracts/records.ts';
 
-/** One `w:t` element. `start` and `end` enclose its start tag and its content. */
+/**
+ * One `w:t` element, whose start tag and content lie between `start` and `end`, or a whole line
+ * break, which has no start tag.
+ */
 export interface TextNode {
-  startTag: string;
+  startTag: string | undefined;
   text: string;
   start: number;
   end: number;
@@ -11,8 +14,9 @@ export interface TextNode {
 
 /** The attributes of a tag, whose values may contain ">". */
 const attributes = `(?:\\s+[^\\s=<>/]+\\s*=\\s*(?:"[^"<]*"|'[^'<]*'))*\\s*`;
+/** A break with attributes starts a new page or column. */
 const textOrParagraphTag = new RegExp(
-  `(<w:t${attributes}>)([^<]*)(?=</w:t>)|<w:p${attributes}/?>|</w:p>`,
+  `(<w:t${attributes}>)([^<]*)(?=</w:t>)|(<w:br\\s*/>)|<w:p${attributes}/?>|</w:p>`,
   'g',
 );
 const namedEntities = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
@@ -22,14 +26,11 @@ export const startTagPattern = (name: string) => new RegExp(`<${name}${attribute
 /** The text nodes in document order, in groups that no paragraph boundary divides. */
 export function collectTextGroups(xml: string): TextNode[][] {
   const groups: TextNode[][] = [[]];
-  for (const { 0: whole, 1: startTag, 2: content = '', index } of xml.matchAll(
-    textOrParagraphTag,
-  )) {
-    if (!startTag) groups.push([]);
-    else {
-      const node = { startTag, text: decodeXml(content), start: index, end: index + whole.length };
-      groups.at(-1)?.push(node);
-    }
+  for (const match of xml.matchAll(textOrParagraphTag)) {
+    const { 0: whole, 1: startTag, index } = match;
+    const text = textOf(match);
+    if (text === undefined) groups.push([]);
+    else groups.at(-1)?.push({ startTag, text, start: index, end: index + whole.length });
   }
   return groups.filter((group) => group.length > 0);
 }
@@ -39,10 +40,10 @@ export function collectParagraphs(xml: string): { text: string; end: number }[] 
   const paragraphs = [];
   let depth = 0;
   let text = '';
-  for (const { 0: whole, 1: startTag, 2: content = '', index } of xml.matchAll(
-    textOrParagraphTag,
-  )) {
-    if (startTag) text += decodeXml(content);
+  for (const match of xml.matchAll(textOrParagraphTag)) {
+    const { 0: whole, index } = match;
+    const piece = textOf(match);
+    if (piece !== undefined) text += piece;
     else if (whole === '</w:p>') depth--;
     else if (!whole.endsWith('/>')) depth++;
     if (depth > 0) continue;
@@ -50,6 +51,12 @@ export function collectParagraphs(xml: string): { text: string; end: number }[] 
     text = '';
   }
   return paragraphs;
+}
+
+/** Undefined for the tag of a paragraph. Word shows a line feed that is part of a text as a space. */
+function textOf([, startTag, content = '', lineBreak]: RegExpMatchArray): string | undefined {
+  if (lineBreak) return '\n';
+  return startTag && decodeXml(content).replace(/[\r\n]/g, ' ');
 }
 
 /** Whether XML 1.0 can hold the text. Office programs refuse a file with any other character. */

@@ -45,7 +45,7 @@ const excel = office({
   'xl/styles.xml':
     '<styleSheet><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/></cellXfs></styleSheet>',
   'xl/worksheets/sheet1.xml':
-    '<worksheet><row><c r="A1" t="s"><v>0</v></c><c r="C1"><f>1+2</f><v>3</v></c><c r="D1" s="1"><v>46085</v></c></row></worksheet>',
+    '<worksheet><row r="3"><c r="A1" t="s"><v>0</v></c><c r="C1"><f>1+2</f><v>3</v></c><c r="D1" s="1"><v>46085</v></c></row></worksheet>',
 });
 const powerPoint = office({
   'ppt/presentation.xml': '<p:presentation><p:sldId id="256" r:id="r1"/></p:presentation>',
@@ -57,7 +57,7 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
   const cases: [tool: string, content: string | Uint8Array, result: string][] = [
     ['read_pdf', pdf('BT /F 12 Tf 20 200 Td <BCC6CAB1C6F7> Tj ET'), '## Page 1 of 1\n计时器'],
     ['read_docx', word, '# 计时器\nRings & stops\na |  | b'],
-    ['read_xlsx', excel, '## Sheet Prices\nTea |  | 3 (=1+2) | 2026-03-04'],
+    ['read_xlsx', excel, '## Sheet Prices\n3: Tea |  | 3 (=1+2) | 2026-03-04'],
     ['read_pptx', powerPoint, '## Slide 1 of 1\nOne big button'],
     ['read_pdf', pdf(''), 'it has no text, only images, and is probably a scan'],
     ['read_docx', word.subarray(0, 300), 'it is damaged'],

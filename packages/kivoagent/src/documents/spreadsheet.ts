@@ -79,8 +79,10 @@ function isDateFormat(id: string, code: string | undefined): boolean {
   return !isDuration && /[ymdhs]/i.test(code.replace(/"[^"]*"|\[[^\]]*(?:\]|$)|\\./g, ''));
 }
 
+/** Each with its number, since empty rows are left out. */
 function readRows(xml: string, workbook: Workbook): string[] {
   const rows: string[] = [];
+  let rowNumber = 0;
   let cells: string[] = [];
   let cell: Attributes = {};
   let value = '';
@@ -90,7 +92,10 @@ function readRows(xml: string, workbook: Workbook): string[] {
     skips: isPronunciation,
     open(tag, attributes) {
       openTag = tag;
-      if (tag === 'row') cells = [];
+      if (tag === 'row') {
+        rowNumber = Number(attributes.r) || rowNumber + 1;
+        cells = [];
+      }
       if (tag !== 'c') return;
       cell = attributes;
       value = '';
@@ -109,7 +114,7 @@ function readRows(xml: string, workbook: Workbook): string[] {
         const shown = showValue(value, cell, workbook).replace(/\s+/g, ' ').trim();
         cells.push(formula ? `${shown} (=${formula})`.trim() : shown);
       }
-      if (tag === 'row' && cells.some(Boolean)) rows.push(cells.join(' | '));
+      if (tag === 'row' && cells.some(Boolean)) rows.push(`${rowNumber}: ${cells.join(' | ')}`);
     },
   });
   return rows;
