@@ -29,7 +29,7 @@ import {
   type IdentityConflict,
 } from './mac/identity.ts';
 import { ManualMigration } from './mac/manual-migration.ts';
-import { getTranslator } from './texts.ts';
+import { describeFailure, getTranslator } from './texts.ts';
 import { isNewerVersion } from './version.ts';
 
 const CHECK_UPDATE_TIMEOUT_MS = 30_000;
@@ -111,7 +111,10 @@ export class UpdateController {
         remoteVersion: version,
       };
     } catch (error) {
-      if (error !== timedOut) return { ok: false, error: messageOf(error) };
+      if (error !== timedOut) {
+        console.warn('[updater] check failed:', error);
+        return { ok: false, error: await describeFailure(error) };
+      }
       const seconds = CHECK_UPDATE_TIMEOUT_MS / 1000;
       return { ok: false, error: (await getTranslator())('updates.timedOut', { seconds }) };
     } finally {
@@ -218,8 +221,9 @@ export class UpdateController {
     } catch (error) {
       console.error('[updater] downloadUpdate failed:', messageOf(error));
       this.#progress = null;
-      pushToShell('update-download-error', messageOf(error));
-      void showDownloadError(info.version, messageOf(error));
+      const reason = await describeFailure(error);
+      pushToShell('update-download-error', reason);
+      void showDownloadError(info.version, reason);
       return;
     }
     const { version } = update;

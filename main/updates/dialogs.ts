@@ -26,10 +26,9 @@ export async function askToInstall(version: string): Promise<boolean> {
   return (await show({ type: 'info', ...texts, defaultButton: 1 })) === 0;
 }
 
-export async function showDownloadError(version: string, error: string): Promise<void> {
+export async function showDownloadError(version: string, detail: string): Promise<void> {
   const t = await getTranslator();
   const message = t('updates.downloadFailed', { version });
-  const detail = error || t('updates.checkAgain');
   await show({ type: 'error', message, detail, buttons: [t('updates.close')] });
 }
 

@@ -1,11 +1,20 @@
 // What the updater says in its message boxes and in its replies to the settings.
 import { createTranslator, defineTexts } from '../../contracts/texts/translator.ts';
+import { isDiskFull } from '../core/disk-full.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
 
 const updates = defineTexts({
   close: { en: 'OK', zh: '好' },
   later: { en: 'Later', zh: '稍后' },
   downloadFailed: { en: 'v{version} could not be downloaded', zh: 'v{version} 下载失败' },
+  noConnection: {
+    en: 'There is no connection to the update server. Check your network.',
+    zh: '无法连接更新服务器，请检查网络。',
+  },
+  diskFull: {
+    en: 'The disk is full. Free some space and try again.',
+    zh: '磁盘已满，请清理空间后重试。',
+  },
   checkAgain: {
     en: 'Check for updates again later, in the settings.',
     zh: '请稍后在设置中重新检查更新。',
@@ -39,4 +48,13 @@ const updates = defineTexts({
 export async function getTranslator() {
   const locale = await readMainWindowLocale();
   return createTranslator({ updates }, () => locale);
+}
+
+/** For the user. The log has the details. */
+export async function describeFailure(error: unknown): Promise<string> {
+  const t = await getTranslator();
+  if (isDiskFull(error)) return t('updates.diskFull');
+  // `fetch` fails in this way if no answer came, and if it broke off.
+  const isUnanswered = error instanceof TypeError && error.cause !== undefined;
+  return t(isUnanswered ? 'updates.noConnection' : 'updates.checkAgain');
 }

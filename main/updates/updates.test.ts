@@ -138,9 +138,25 @@ describe('with versions side by side', () => {
     rmSync(await releaseTinyVersion(site.folder, '4.0.0'));
     await download(controller);
     expect(pushed().slice(-2)).toEqual(['update-available', 'update-download-error']);
-    expect(boxes).toContainEqual(expect.objectContaining({ detail: 'download failed: HTTP 404' }));
+    const detail = 'Check for updates again later, in the settings.';
+    expect(boxes).toContainEqual(expect.objectContaining({ detail }));
     controller.installOnQuit();
     expect(current()).toBe('3.0.0');
+  });
+
+  test('the user reads what to do about a failure, not the error', async () => {
+    const { controller } = install();
+    await releaseTinyVersion(site.folder, '3.0.0');
+    const noSpace = Object.assign(new Error('ENOSPC: no space left'), { code: 'ENOSPC' });
+    vi.spyOn(VersionedInstaller.prototype, 'stage').mockRejectedValue(noSpace);
+    await download(controller);
+    const detail = 'The disk is full. Free some space and try again.';
+    expect(boxes).toContainEqual(expect.objectContaining({ detail }));
+    expect(pushToShell).toHaveBeenLastCalledWith('update-download-error', detail);
+
+    await site.close();
+    const error = 'There is no connection to the update server. Check your network.';
+    expect(await controller.checkManually()).toEqual({ ok: false, error });
   });
 
   test('the install ends services, browser and descendants in order, and only once', async () => {
@@ -262,10 +278,11 @@ describe('on macOS', () => {
     for (const [answer, error] of cases) {
       site.overrides.set(imageName, answer);
       const state = await migration.downloadInstaller();
-      expect(state?.download).toMatchObject({
-        state: 'error',
-        error: expect.stringContaining(error),
-      });
+      expect(state?.download.state).toBe('error');
+      expect(console.warn).toHaveBeenLastCalledWith(
+        expect.any(String),
+        expect.stringContaining(error),
+      );
     }
     expect(steps).toEqual([]);
     expect(readdirSync(join(home, 'Downloads'))).toEqual([imageName]);

@@ -13,6 +13,7 @@ import { getDesktop } from '../../core/desktop.ts';
 import { getDownloadsFolder } from '../../core/downloads-folder.ts';
 import { pushToShell } from '../../ipc/push.ts';
 import { askToDownloadInstaller } from '../dialogs.ts';
+import { describeFailure } from '../texts.ts';
 import { type IdentityConflict, readField } from './identity.ts';
 
 const installerTypes = [
@@ -113,7 +114,9 @@ export class ManualMigration {
       this.#report(target, { state: 'downloaded', progress: 100, filePath });
       if (target === this.#target) await this.openInstaller();
     } catch (error) {
-      this.#report(target, { state: 'error', progress: null, filePath, error: messageOf(error) });
+      console.warn('[updater] installer download failed:', messageOf(error));
+      const reason = await describeFailure(error);
+      this.#report(target, { state: 'error', progress: null, filePath, error: reason });
     }
   }
 

@@ -88,8 +88,7 @@ interface Message {
 function describeStatus(status: UpdateStatus, t: Translate): Message | undefined {
   if (status.kind === 'none') return undefined;
   if (status.kind === 'failed') {
-    const error = status.error.replace(/^download failed: /, '') || t('updates.unknownError');
-    return { text: t('updates.downloadFailed', { error }), isError: true };
+    return { text: t('updates.downloadFailed', { error: status.error }), isError: true };
   }
   if (status.kind !== 'manual') return { text: '' };
   const { version, download } = status.migration;
