@@ -1,5 +1,5 @@
 // Finds the local files and folders that a text names.
-const root = '(?:~/|/Users/|/Volumes/|/private/|/tmp/|/var/|file:///)';
+const root = '(?:~/|/Users/|/home/|/Volumes/|/private/|/tmp/|/var/|file:///|[A-Za-z]:[\\\\/])';
 const quotes = '"\'“”‘’`';
 const closers = '，。；：、,;:!?！？）)\\]】';
 const quotedPath = new RegExp(`[${quotes}](${root}[^${quotes}\\n]+)[${quotes}]`, 'g');

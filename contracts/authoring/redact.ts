@@ -4,7 +4,9 @@ import { foldWhitespace } from './request-text.ts';
 // The quotes may be escaped: JSON often arrives inside another JSON string.
 const secretPattern =
   /(api[_-]?key|token|secret|authorization|bearer)(?:\\?["'])?\s*[:=]\s*(?:\\?["'])?(?:bearer\s+)?[^"'\s,]+/gi;
-const homePathPattern = /\/Users\/[^/\s"']+\/[^\s"']*/g;
+/** Of macOS, Linux and Windows. An app may have a folder "home" of its own. */
+const homePathPattern =
+  /(?:\/Users|(?<![\w.-])\/home|[A-Za-z]:[\\/]+[Uu]sers)[\\/]+[^\\/\s"']+[\\/][^\s"']*/g;
 
 /** The value as text, with secrets masked and paths in a home folder cut to their last segment. */
 export function redactForDisplay(value: unknown): string {
@@ -19,7 +21,8 @@ export function sanitizePath(value: unknown): string {
     .trim()
     .replaceAll('\\', '/');
   const segments = path.split('/').filter(Boolean);
-  if (path.startsWith('/') || path.includes('/Users/')) return segments.at(-1) ?? 'file';
+  const isAbsolute = /^(?:[A-Za-z]:)?\//.test(path) || path.includes('/Users/');
+  if (isAbsolute) return segments.at(-1) ?? 'file';
   return segments.slice(-3).join('/');
 }
 

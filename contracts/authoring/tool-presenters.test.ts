@@ -42,6 +42,8 @@ test('secrets and home folders are masked', () => {
     ['{"apiKey": "sk-1", "a": 1}', '{"apiKey=[redacted]", "a": 1}'],
     ['{\\"token\\":\\"sk-1\\"}', '{\\"token=[redacted]"}'],
     ['in /Users/ann/work/app.js now', 'in app.js now'],
+    ['in /home/ann/work/app.js and src/home/a/b.js', 'in app.js and src/home/a/b.js'],
+    ['{"path":"C:\\\\Users\\\\ann\\\\app.js"}', '{"path":"app.js"}'],
     ['the token expired', 'the token expired'],
   ];
   for (const [text, shown] of cases) expect(redactForDisplay(text)).toBe(shown);
