@@ -5,6 +5,7 @@
 //   ONLY=openApp:app.local.alpha,typeMemo,merge npm run bench restless   these steps, as a failure prints them
 //   AMONG=edit,typeMemo,merge npm run bench restless                     by chance, only among these
 //
+// `ON_DISPLAY=:1` uses that screen instead of a virtual one, to watch it or to keep it apart.
 // An action is one function in `restless-user/actions`, a rule one in `restless-user/rules.ts`.
 import { ensureScreen } from '../scripts/screen.ts';
 import { openDisplay } from '../testing/real-desktop.ts';
