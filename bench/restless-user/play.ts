@@ -61,8 +61,8 @@ export async function playRestlessUser(options: Play) {
     if (steps.length % 20 === 0) await check(finalRules);
   };
 
+  await user.start();
   try {
-    await user.start();
     if (only) {
       for (const step of only) {
         chance.begin(step.split(':'));
