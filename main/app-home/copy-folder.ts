@@ -1,5 +1,5 @@
 import type { Dirent } from 'node:fs';
-import { mkdir, readdir, readlink, symlink } from 'node:fs/promises';
+import { mkdir, readdir, readlink, stat, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { mapConcurrently } from '../../contracts/map-concurrently.ts';
 
@@ -33,12 +33,18 @@ export async function copyFolder(
       const [from, to] = [join(source, path), join(target, path)];
       const kind = kindOf(entry);
       if (kind === 'folder') folders.push(path);
-      else if (kind === 'link') await symlink(await readlink(from), to);
+      else if (kind === 'link') await copyLink(from, to);
       else if (kind === 'file') files.push(() => copyFile(from, to));
     }
   }
   await runConcurrently(files);
   return folders;
+}
+
+/** On Windows anybody may create a junction, but hardly anybody another link to a folder. */
+export async function copyLink(from: string, to: string): Promise<void> {
+  const target = await stat(from).catch(() => undefined);
+  await symlink(await readlink(from), to, target?.isDirectory() ? 'junction' : 'file');
 }
 
 /** Runs tasks concurrently, since the disk flushes many files almost as fast as one. */

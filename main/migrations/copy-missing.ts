@@ -6,17 +6,15 @@ import {
   mkdir,
   open,
   readdir,
-  readlink,
   rename,
   rm,
   stat,
-  symlink,
 } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { mapConcurrently } from '../../contracts/map-concurrently.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { getAppsRoot } from '../app-home/app-paths.ts';
-import { kindOf } from '../app-home/copy-folder.ts';
+import { copyLink, kindOf } from '../app-home/copy-folder.ts';
 import { isFlatAppEntry } from '../app-home/flat-layout.ts';
 import { isDiskFull } from '../core/disk-full.ts';
 
@@ -103,7 +101,7 @@ const databaseOf = (sidecarName: string) => sidecarName.replace(databaseSidecar,
 
 async function copyMissingFile(entry: Dirent, from: string, to: string): Promise<number> {
   if (existsSync(to) || (await lstat(to).catch(() => undefined))) return 0;
-  if (entry.isSymbolicLink()) await symlink(await readlink(from), to);
+  if (entry.isSymbolicLink()) await copyLink(from, to);
   else await createAtomically(to, (path) => copyDurably(from, path));
   return 1;
 }

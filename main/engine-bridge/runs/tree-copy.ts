@@ -1,20 +1,11 @@
 // Copies an app's folder completely or not at all, and restores the folder from such a copy.
 import { constants } from 'node:fs';
-import {
-  copyFile,
-  mkdir,
-  open,
-  readdir,
-  readFile,
-  readlink,
-  rm,
-  stat,
-  symlink,
-} from 'node:fs/promises';
+import { copyFile, mkdir, open, readdir, readFile, readlink, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { renameWithRetry } from '@kivostrell/node-kit/atomic-write';
 import {
   copyFolder,
+  copyLink,
   kindOf,
   runConcurrently,
   type SkipRule,
@@ -78,10 +69,9 @@ async function restoreFolder(
     if (kind === 'folder') {
       await restoreFolder(from, to, `${prefix}${name}/`, skips, changes, files);
     } else if (kind === 'link') {
-      const target = await readlink(from);
-      if (kept.has(name) && (await readlink(to)) === target) continue;
+      if (kept.has(name) && (await readlink(to)) === (await readlink(from))) continue;
       await rm(to, { force: true });
-      await symlink(target, to);
+      await copyLink(from, to);
     } else if (kind === 'file') {
       files.push(async () => {
         if (kept.has(name) && (await isSameFile(from, to))) return;

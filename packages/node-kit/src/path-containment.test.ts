@@ -19,7 +19,9 @@ test('a path is inside a folder only if its symbolic links lead there too', () =
     'root/dangling-up': 'out/../new',
     'root/loop': 'loop',
   };
-  for (const [name, target] of Object.entries(links)) symlinkSync(target, join(base, name));
+  for (const [name, target] of Object.entries(links)) {
+    symlinkSync(target, join(base, name), 'junction');
+  }
 
   const cases: [root: string, path: string, isInside: boolean][] = [
     ['root', 'root', true],

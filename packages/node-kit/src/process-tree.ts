@@ -152,12 +152,11 @@ export function killProcessTree(child: Pick<ChildProcess, 'pid' | 'kill'>, force
     timeout: 2000,
     windowsHide: true,
   });
-  if (error) {
-    console.warn(`[kivoagent] taskkill failed, falling back to proc.kill(): ${error.message}`);
-    child.kill(signal);
-  } else if (status !== 0 && status !== 128) {
-    console.warn(`[kivoagent] taskkill ${args.join(' ')} exited ${status}`);
-  }
+  // 128: the process has already ended.
+  if (!error && (status === 0 || status === 128)) return;
+  const reason = error?.message ?? `exit code ${status}`;
+  console.warn(`[kivoagent] taskkill failed, falling back to proc.kill(): ${reason}`);
+  child.kill(signal);
 }
 
 export function isProcessAlive(pid: number): boolean {
