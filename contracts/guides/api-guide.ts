@@ -4,9 +4,17 @@ import { waitsForAnswer } from '../capabilities/registry.ts';
 import { isRecord } from '../records.ts';
 import { SHARED_LIBRARY_REGISTRY, type SharedLibraryEntry } from '../shared-libs/registry.ts';
 import { type BridgeCall, capabilityFor, listBridgeCalls } from './bridge-calls.ts';
+import { PROGRAM_RULES } from './program-rules.ts';
+
+interface RareCalls {
+  about: string;
+  members: RegExp;
+  /** What comes before the calls. */
+  rules?: string;
+}
 
 /** Calls that few apps need, which are two thirds of all. */
-const rareCalls: Readonly<Record<string, { about: string; members: RegExp }>> = {
+const rareCalls: Readonly<Record<string, RareCalls>> = {
   agent: {
     about: "the user's agent: its memory and schedules, tasks for several agents, messages",
     members: /^(agent|a2a)\.|^system\.getAgentSnapshot$/,
@@ -22,6 +30,7 @@ const rareCalls: Readonly<Record<string, { about: string; members: RegExp }>> = 
   programs: {
     about: "programs on the user's computer",
     members: /^(ensureRuntime$|processStream\.)/,
+    rules: PROGRAM_RULES,
   },
 };
 
@@ -30,13 +39,15 @@ export const callGroups = Object.keys(rareCalls);
 const groupOf = ({ member }: BridgeCall) =>
   callGroups.find((group) => rareCalls[group]?.members.test(member));
 
-/** The calls of one group. */
-export const renderCallGroup = (group: string): string =>
-  listBridgeCalls()
+/** The calls of one group, and how to use them. */
+export function renderCallGroup(group: string): string {
+  const calls = listBridgeCalls()
     .filter(isLastAlias)
     .filter((call) => groupOf(call) === group)
     .map(describeCall)
     .join('\n');
+  return [rareCalls[group]?.rules, calls].filter(Boolean).join('\n\n');
+}
 
 /**
  * The whole reference. With `howToRead`, which says how an agent gets a group, the rare calls are
@@ -46,12 +57,19 @@ export function renderApiGuide(howToRead?: (group: string) => string): string {
   const calls = listBridgeCalls().filter(isLastAlias);
   const shown = howToRead ? calls.filter(isCommon).map(describeCall) : calls.map(describeCall);
   const named = callGroups.map((group) => `- ${howToRead?.(group)}: ${rareCalls[group]?.about}`);
+  const more = howToRead
+    ? `There are more calls, which few apps need. Before you use one, read its group:\n\n${named.join('\n')}`
+    : Object.values(rareCalls)
+        .flatMap(({ rules }) => rules ?? [])
+        .join('\n\n');
   return `# What an app's page can call
 
 Every call returns a promise. A refused or failed call does not throw: it resolves with \`{ __error, message }\`. The capability in brackets must stand in the manifest; "asks" means that the user also has to agree before the first such call, so make it when they expect it, and handle \`PERMISSION_DENIED\`. \`?\` marks what may be left out.
 
 ${shown.join('\n')}
-${howToRead ? `\nThere are more calls, which few apps need. Before you use one, read its group:\n\n${named.join('\n')}\n` : ''}
+
+${more}
+
 # Ready-made libraries
 
 Name them in the manifest, as in \`"shared_libs": ["dayjs"]\`. Their globals are there before the app's code runs: write no script element and no import for them.
