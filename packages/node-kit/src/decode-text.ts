@@ -17,40 +17,42 @@ export function decodeText(
   return { text: new TextDecoder(encoding).decode(bytes), encoding };
 }
 
+/** Whether the content is no text. */
+export const isBinary = (bytes: Uint8Array): boolean =>
+  !findUtf16(bytes) && bytes.subarray(0, 8000).includes(0);
+
 function findEncoding(bytes: Uint8Array, locale: string): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return 'utf-16le';
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return 'utf-16be';
+  const utf16 = findUtf16(bytes);
+  if (utf16) return utf16;
   if (isUtf8(bytes)) return 'utf-8';
-  const isChinese =
-    consistsOfLongRuns(bytes) || (locale.startsWith('zh') && isValid(bytes, 'gb18030'));
-  return isChinese ? 'gb18030' : 'windows-1252';
+  if (looksChinese(bytes, locale.startsWith('zh'))) return 'gb18030';
+  // Only old formats of Mac programs end lines with a carriage return alone.
+  return bytes.includes(0x0d) && !bytes.includes(0x0a) ? 'macintosh' : 'windows-1252';
+}
+
+function findUtf16([first, second]: Uint8Array): string | undefined {
+  if (first === 0xff && second === 0xfe) return 'utf-16le';
+  return first === 0xfe && second === 0xff ? 'utf-16be' : undefined;
 }
 
 /**
  * Chinese words are mostly two characters or more, so four bytes above ASCII in a row. European
- * letters with accents stand alone or in pairs, which may also be valid Chinese, as in "Größe".
+ * letters with accents stand alone or in pairs. A pair may be either, as in "Größe": there the
+ * language decides.
  */
-function consistsOfLongRuns(bytes: Uint8Array): boolean {
-  let inLongRuns = 0;
-  let inShortRuns = 0;
+function looksChinese(bytes: Uint8Array, isLikely: boolean): boolean {
+  let chinese = 0;
+  let other = 0;
   let length = 0;
   for (let index = 0; index <= bytes.length; index++) {
     if ((bytes[index] ?? 0) >= 0x80) {
       length++;
       continue;
     }
-    if (length >= 4) inLongRuns += length;
-    else inShortRuns += length;
+    const characters = Math.ceil(length / 2);
+    if (length >= (isLikely ? 2 : 4)) chinese += characters;
+    else other += characters;
     length = 0;
   }
-  return inLongRuns > inShortRuns;
-}
-
-function isValid(bytes: Uint8Array, encoding: string): boolean {
-  try {
-    new TextDecoder(encoding, { fatal: true }).decode(bytes);
-    return true;
-  } catch {
-    return false;
-  }
+  return chinese > other;
 }

@@ -3,7 +3,7 @@ import { isUtf8 } from 'node:buffer';
 import { statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { basename, dirname, extname } from 'node:path';
-import { decodeText } from '@kivostrell/node-kit/decode-text';
+import { decodeText, isBinary } from '@kivostrell/node-kit/decode-text';
 import { sniffImageMime } from '../images.ts';
 import { findFiles, searchFiles, splitLines } from './file-search.ts';
 import { failed, type ToolOutput } from './tool.ts';
@@ -26,12 +26,12 @@ export async function showFile(
     const content = `${path} is an image (${mediaType}, ${bytes.length} bytes).`;
     return { content, images: [{ mediaType, data: bytes.toString('base64') }] };
   }
-  const decoded = decodeText(bytes);
-  if (decoded.text.slice(0, 8000).includes('\0')) {
+  if (isBinary(bytes)) {
     return failed(`${path} is no text: ${bytes.length} bytes of ${extname(path) || 'data'}.`);
   }
-  const shown = showLines(splitLines(decoded.text), offset, limit);
-  return decoded.encoding === 'utf-8' ? shown : `(decoded from ${decoded.encoding})\n${shown}`;
+  const { text, encoding } = decodeText(bytes);
+  const shown = showLines(splitLines(text), offset, limit);
+  return encoding === 'utf-8' ? shown : `(decoded from ${encoding})\n${shown}`;
 }
 
 function showLines(lines: string[], offset: number, limit: number | undefined): string {

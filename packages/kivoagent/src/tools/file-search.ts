@@ -2,7 +2,7 @@ import type { Dirent } from 'node:fs';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { createContext, Script } from 'node:vm';
-import { decodeText } from '@kivostrell/node-kit/decode-text';
+import { decodeText, isBinary } from '@kivostrell/node-kit/decode-text';
 import picomatch from 'picomatch';
 
 const leftOut = new Set(['node_modules', '.git', '.DS_Store']);
@@ -62,9 +62,8 @@ export async function searchFiles(
     signal.throwIfAborted();
     if (file.size > 2_000_000) continue;
     const bytes = await readFile(join(root, file.path)).catch(() => Buffer.of());
-    const { text } = decodeText(bytes);
-    if (text.includes('\0')) continue;
-    const lines = match(splitLines(text));
+    if (isBinary(bytes)) continue;
+    const lines = match(splitLines(decodeText(bytes).text));
     if (typeof lines === 'string') return lines;
     for (const [number, line] of lines) {
       found.push(`${file.path}:${number}: ${line.trim().slice(0, maxLineLength)}`);
@@ -74,7 +73,7 @@ export async function searchFiles(
   return found;
 }
 
-/** Some programs on the Mac still end lines with a carriage return alone. */
+/** Old formats of Mac programs end lines with a carriage return alone. */
 export const splitLines = (text: string) => text.split(text.includes('\n') ? '\n' : '\r');
 
 /**
