@@ -84,14 +84,18 @@ function registerPageChannels(host: MarketplaceViewHost): void {
     }
   });
   handleFromPage('marketplace-wcv:install', (caller, request) =>
-    installRelease(request, (progress) =>
-      caller.send(MARKETPLACE_INSTALL_PROGRESS_EVENT, progress),
-    ),
+    orFailure(() => {
+      host.requirePress();
+      return installRelease(request, (progress) =>
+        caller.send(MARKETPLACE_INSTALL_PROGRESS_EVENT, progress),
+      );
+    }),
   );
   handleFromPage('marketplace-wcv:import-local-app', () =>
     orFailure(() => importLocalApp(host.locale)),
   );
   handleFromPage('marketplace-wcv:open-app', (_, appId) => {
+    host.requirePress();
     const ok = isText(appId) && getMainWindow() !== undefined;
     if (ok) pushToShell(MARKETPLACE_WCV_OPEN_APP_EVENT, { appId });
     return { ok };
@@ -101,7 +105,9 @@ function registerPageChannels(host: MarketplaceViewHost): void {
   handleFromPage('marketplace-wcv:read-icon', (_, appId) => orFailure(() => readIcon(appId)));
   handleFromPage('marketplace-wcv:generate-changelog', (_, ...args) => generateChangelog(...args));
   handleFromPage('marketplace-wcv:publish-app', async (_, request) => {
-    const result = await orFailure(() => publishApp(request, host.locale));
+    // The page can't confirm for the user what is published, nor under whose name.
+    const toAsk = { ...request, skip_preview_confirm: false };
+    const result = await orFailure(() => publishApp(toAsk, host.locale));
     // The shell subscribes after its own publishes; the page has no member for that.
     const subscribed =
       result.ok &&

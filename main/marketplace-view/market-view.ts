@@ -17,6 +17,8 @@ const LOAD_TIMEOUT_MS = 15_000;
 /** A failed load may still be followed by a usable page. */
 const FAILED_LOAD_GRACE_MS = 250;
 const STATE_RELOAD_DELAY_MS = 180;
+/** As long as browsers let a page act for a click. */
+const PRESS_LASTS_MS = 5_000;
 
 export class MarketView {
   readonly baseUrl: string;
@@ -28,6 +30,7 @@ export class MarketView {
   /** An error page has replaced the marketplace's, for example after a reload. */
   #showsError = false;
   #reloadTimer: NodeJS.Timeout | undefined;
+  #pressedAt = Number.NEGATIVE_INFINITY;
   readonly #readState: () => MarketplaceHostState;
 
   constructor(baseUrl: string, readState: () => MarketplaceHostState) {
@@ -50,6 +53,11 @@ export class MarketView {
     this.page.on('load-failed', ({ isTopFrame, code }) => {
       if (isTopFrame && code !== 'ERR_ABORTED') this.#showsError = true;
     });
+    const notePress = () => {
+      this.#pressedAt = performance.now();
+    };
+    this.page.on('pointer-down', notePress);
+    this.page.on('key', ({ key }) => /^(?:Enter| )$/.test(key) && notePress());
     this.page.on('destroyed', () => clearTimeout(this.#reloadTimer));
     this.page.handlePopup(({ url }) => this.#openInSystemBrowser(url));
     this.page.decideNavigation((url) => {
@@ -66,6 +74,13 @@ export class MarketView {
   /** Whether the next visit can show this view again. */
   get isReusable(): boolean {
     return this.isLoaded && !this.#showsError;
+  }
+
+  /** Whether the user has just pressed something in the page. Each press counts once. */
+  takePress(): boolean {
+    const isRecent = performance.now() - this.#pressedAt < PRESS_LASTS_MS;
+    this.#pressedAt = Number.NEGATIVE_INFINITY;
+    return isRecent;
   }
 
   /** Rejects unless the service has answered with a page. */

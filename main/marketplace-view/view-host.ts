@@ -49,6 +49,11 @@ export class MarketplaceViewHost {
     return frame?.isTop === true && isMarketPageAddress(loadConfig().base_url, frame.url);
   }
 
+  /** The service decides what its page does, but only the user puts an app here or opens one. */
+  requirePress(): void {
+    if (!this.#current?.takePress()) throw new Error('CLICK_REQUIRED: press the button again');
+  }
+
   /** Calls that arrive during a load share it. */
   async create(bounds: AppViewBounds, state: MarketplaceHostState) {
     if (!getMainWindow()) throw new Error('no parent window');

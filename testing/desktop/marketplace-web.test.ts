@@ -238,6 +238,13 @@ async function installAndOpen(desktop: OpenDesktop, page: Page, market: TestMark
   await button(desktop.shell, 'KivoHub').click();
   await sees(page, 'Failed: HTTP 404');
 
+  // By itself, the service's page neither installs nor opens anything.
+  const tried = `Promise.allSettled([kivoBridge.installRelease({}), kivoBridge.openApp('app.local.clock')])
+    .then((all) => all.map(({ value, reason }) => value?.error ?? String(reason)))`;
+  // The click that led here may still count once.
+  await page.evaluate(tried);
+  const refused = expect.stringContaining('CLICK_REQUIRED');
+  expect(await page.evaluate(tried)).toEqual([refused, refused]);
   await button(page, 'Install').click();
   const consent = desktop.shell.getByRole('dialog', { name: 'Capability authorization' });
   await button(desktop.shell, 'Cancel').click();
