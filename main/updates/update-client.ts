@@ -17,6 +17,7 @@ export function createUpdateClient(): UpdateClient {
   return new UpdateClient({
     product: 'KivoStrell',
     baseUrl: getReleasesBase(),
+    publicKey: process.env.KIVOSTRELL_UPDATE_KEY,
     cacheFolder: getUpdaterCacheFolder(),
     installer: bundle
       ? new BundleInstaller(bundle, getShipItCacheFolder())

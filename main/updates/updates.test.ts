@@ -1,10 +1,12 @@
 // The controller against a real release folder. macOS is played by fake tools.
-import { createHash } from 'node:crypto';
+import { createHash, generateKeyPairSync } from 'node:crypto';
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Desktop, MessageBoxOptions } from '@kivostrell/desktop-runtime/interface';
 import { UpdateClient } from '@kivostrell/desktop-runtime/updates/client';
+import { formatFeed, type UpdateInfo } from '@kivostrell/desktop-runtime/updates/feed';
+import { publicKeyOf, signFeed } from '@kivostrell/desktop-runtime/updates/signature';
 import { VersionedInstaller } from '@kivostrell/desktop-runtime/updates/versioned-installer';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { type FakeTool, fakeProcess, fakeTools } from '../../testing/fake-tools.ts';
@@ -84,6 +86,25 @@ test("the feed is requested through the system's proxy", async () => {
   startEngineBridge();
   await expect(createUpdateClient().check('latest')).rejects.toThrow();
   expect(resolveProxy).toHaveBeenCalledWith('https://updates.invalid/latest-linux.yml');
+});
+
+test('with a built-in key, only a feed that it has signed is trusted', async () => {
+  const { privateKey } = generateKeyPairSync('ed25519', {
+    publicKeyEncoding: { type: 'spki', format: 'pem' },
+    privateKeyEncoding: { type: 'pkcs8', format: 'pem' },
+  });
+  vi.stubEnv('KIVOSTRELL_UPDATE_KEY', publicKeyOf(privateKey));
+  const feed = { version: '3.0.0', files: [{ url: 'a.tar.gz', sha512: 'abc' }] };
+  const signed = signFeed(feed, privateKey);
+  const check = (served: UpdateInfo) => {
+    writeFiles(site.folder, { 'latest-linux.yml': formatFeed(served) });
+    return createUpdateClient().check('latest');
+  };
+  expect(await check(signed)).toMatchObject(feed);
+  const changed = { ...signed, files: [{ url: 'a.tar.gz', sha512: 'evil' }] };
+  for (const forged of [feed, changed, { ...signed, version: '4.0.0' }]) {
+    await expect(check(forged)).rejects.toThrow('UNSIGNED_FEED');
+  }
 });
 
 describe('with versions side by side', () => {

@@ -1,6 +1,7 @@
 // `npm run package`: fills `release/` with this platform's package and its update feeds.
-import { cpSync, readdirSync, rmSync } from 'node:fs';
+import { cpSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { publicKeyOf } from '@kivostrell/desktop-runtime/updates/signature';
 import { run } from '../run-program.ts';
 import { buildInstallation, packInstallation } from './archive.ts';
 import { root } from './bundle.ts';
@@ -23,6 +24,10 @@ export async function runPackageCommand(): Promise<void> {
   }
   if (!env.KIVOSTRELL_UPDATE_URL) {
     console.warn('KIVOSTRELL_UPDATE_URL is not set: this package will not look for updates.');
+  }
+  if (env.UPDATE_SIGNING_KEY) {
+    const key = readFileSync(env.UPDATE_SIGNING_KEY, 'utf8');
+    release.settings.KIVOSTRELL_UPDATE_KEY = publicKeyOf(key);
   }
   if (env.KIVOSTRELL_CATALOG_URL) release.catalogDir = fetchCatalog();
   if (platform === 'win32') run('node', ['scripts/release/fetch-portable-git.ts']);

@@ -2,7 +2,13 @@
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { sha512Of } from '@kivostrell/desktop-runtime/updates/download';
-import { feedName, formatFeed, parseFeed } from '@kivostrell/desktop-runtime/updates/feed';
+import {
+  feedName,
+  formatFeed,
+  parseFeed,
+  type UpdateInfo,
+} from '@kivostrell/desktop-runtime/updates/feed';
+import { signFeed } from '@kivostrell/desktop-runtime/updates/signature';
 
 /** The first is the feed's default file. */
 const macArtifacts = {
@@ -25,8 +31,14 @@ export async function writeFeed(
   };
   const files = await Promise.all(names.map(describe));
   const feed = { version, files, path: names[0], releaseDate: new Date().toISOString() };
-  writeFileSync(join(folder, feedName('latest', platform)), formatFeed(feed));
+  save(join(folder, feedName('latest', platform)), feed);
   writeBetaFeed(folder, platform);
+}
+
+/** `UPDATE_SIGNING_KEY` names the file of the private key. */
+function save(file: string, feed: UpdateInfo): void {
+  const key = process.env.UPDATE_SIGNING_KEY;
+  writeFileSync(file, formatFeed(key ? signFeed(feed, readFileSync(key, 'utf8')) : feed));
 }
 
 function writeBetaFeed(folder: string, platform: string): void {
@@ -40,6 +52,6 @@ function writeBetaFeed(folder: string, platform: string): void {
     feed.path = feed.files[0]?.url;
   }
   const name = feedName('beta', platform);
-  writeFileSync(join(folder, name), formatFeed(feed));
+  save(join(folder, name), feed);
   console.log(`${name} generated: ${feed.version}`);
 }

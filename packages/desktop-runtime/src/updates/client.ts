@@ -12,6 +12,7 @@ import {
   sha512Of,
 } from './download.ts';
 import { archiveName, feedName, parseFeed, type UpdateInfo } from './feed.ts';
+import { isSignedBy } from './signature.ts';
 
 export interface DownloadedUpdate {
   version: string;
@@ -37,6 +38,8 @@ export interface UpdateClientOptions {
   product: string;
   /** The release folder, with a trailing slash. */
   baseUrl: string | undefined;
+  /** Only a feed that this key has signed is trusted. Without a key, any feed is. */
+  publicKey?: string | undefined;
   /** Downloads wait in its `pending` folder. */
   cacheFolder: string;
   installer: Installer;
@@ -52,7 +55,12 @@ export class UpdateClient {
 
   /** Never cached. The entry may be older than the running version. */
   async check(channel: string): Promise<UpdateInfo> {
-    return parseFeed(await fetchText(this.#source(feedName(channel, process.platform))));
+    const feed = parseFeed(await fetchText(this.#source(feedName(channel, process.platform))));
+    const { publicKey } = this.options;
+    if (publicKey && !isSignedBy(feed, publicKey)) {
+      throw new Error('UNSIGNED_FEED: the update feed is not signed by the makers of this program');
+    }
+    return feed;
   }
 
   async download(
