@@ -185,8 +185,8 @@ export class TabGroup implements TabOwner {
   #equip(tab: BrowserTab, view: View): void {
     const { page } = view;
     confineToWeb(page, (url, method) => {
-      const guard = tab.lastActor === 'agent' ? tab.agentGuard : undefined;
-      return guard?.(url, method) ?? true;
+      if (tab.lastActor !== 'agent' || !tab.agentGuard) return true;
+      return this.#askGuard(tab, tab.agentGuard(url, method));
     });
     tab.watchInput(page);
     page.setShortcuts(this.#shortcuts);
@@ -196,6 +196,13 @@ export class TabGroup implements TabOwner {
       const openTab = (url: string) => this.#openTab(tab, url).navigate(url);
       view.window?.popUpMenu(buildPageMenu(page, request, chooseLocale(null, [locale]), openTab));
     });
+  }
+
+  async #askGuard(tab: BrowserTab, decision: boolean | Promise<boolean>): Promise<boolean> {
+    const isAllowed = await decision;
+    // A tab that was opened for this address would stay empty.
+    if (!isAllowed && tab.opener && tab.isBlank) this.closeTab(tab);
+    return isAllowed;
   }
 
   #openWindow(tab: BrowserTab, request: PopupRequest): void {

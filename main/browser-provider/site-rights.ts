@@ -92,7 +92,7 @@ export class SiteRights {
   readonly #run: BrowserRun;
   /** The user's answers, and the sites that need none. */
   readonly #answers = new Map<string, Promise<boolean>>();
-  /** Sites on which the user was not signed in before the run came there. */
+  /** Hosts on which the user was not signed in before the run came there. */
   readonly #openToAll = new Set<string>();
   /** Texts in which the agent has found addresses, as opposed to those that it has composed. */
   #sources: string;
@@ -156,24 +156,27 @@ export class SiteRights {
     };
   }
 
-  /** Throws if the page was kept from leaving for another site. */
-  assertNotRefused(): void {
-    const refusal = this.#refusal;
+  /** Call it before an action. */
+  forgetRefusal(): void {
     this.#refusal = undefined;
-    if (refusal) throw refusal;
+  }
+
+  /** Throws if the action's page was kept from leaving for another site. */
+  assertNotRefused(): void {
+    if (this.#refusal) throw this.#refusal;
   }
 
   /** Whether the run may see what a tab shows, without asking. */
   async mayRead({ url, page }: Tab): Promise<boolean> {
     const site = siteOf(url);
     if (!site || !this.#knowsOthers) return true;
-    return this.#answers.get(site) ?? !(await this.#isSignedIn(page.session, url, site));
+    return this.#answers.get(site) ?? !(await this.#isSignedIn(page.session, url));
   }
 
   async #allows(tab: Tab, address: string, use: SiteUse): Promise<boolean> {
     const site = siteOf(address);
     if (!site) return true;
-    const isPrivate = await this.#isSignedIn(tab.page.session, address, site);
+    const isPrivate = await this.#isSignedIn(tab.page.session, address);
     if (use === 'read' && !isPrivate && !this.#answers.has(site)) return true;
     const answer = this.#answers.get(site) ?? this.#ask(tab, site, isPrivate);
     this.#answers.set(site, answer);
@@ -181,12 +184,13 @@ export class SiteRights {
   }
 
   /** Sites keep the cookie of a sign-in from scripts, unlike those for statistics and settings. */
-  async #isSignedIn(session: Session, address: string, site: string): Promise<boolean> {
-    if (this.#openToAll.has(site)) return false;
+  async #isSignedIn(session: Session, address: string): Promise<boolean> {
+    const { host } = new URL(address);
+    if (this.#openToAll.has(host)) return false;
     const cookies = await session.cookies.get(address);
     const isSignedIn = cookies.some(({ isHttpOnly }) => isHttpOnly);
     // The site may give its visitor such a cookie now.
-    if (!isSignedIn) this.#openToAll.add(site);
+    if (!isSignedIn) this.#openToAll.add(host);
     return isSignedIn;
   }
 
@@ -203,8 +207,15 @@ export class SiteRights {
     const window = getDesktop().windows.find(({ views }) =>
       views.some((view) => view.page === page),
     );
+    const { signal } = this.#run;
     const button = await askForPage(
-      undefined,
+      signal && {
+        isAlive: () => !signal.aborted,
+        onGone(close) {
+          signal.addEventListener('abort', close);
+          return () => signal.removeEventListener('abort', close);
+        },
+      },
       {
         type: 'question',
         message: t('site.question', { site }),

@@ -118,6 +118,7 @@ export async function driveTab<T>(
   const { release } = prepareBrowserWebBridgeTabForCapture(appId, tabHandle);
   const onAttachRecovery = () => void invalidateBrowserWebBridgeTab(appId, tabHandle);
   const rights = await siteRightsOf(run);
+  rights.forgetRefusal();
   const current = () => {
     const tab = getBrowserWebBridgeTab(appId, tabHandle);
     if (!tab) throw new Error('TAB_CLOSED: the tab was closed during the action');
@@ -141,6 +142,7 @@ export async function driveTab<T>(
     return result;
   } catch (error) {
     if (page.isDestroyed) throw new Error('TAB_CLOSED: the tab was closed during the action');
+    rights.assertNotRefused();
     throw error;
   } finally {
     release?.();
