@@ -70,7 +70,8 @@ export type AuthoringPageMessage =
   | { type: 'abort' }
   | { type: 'clear' }
   | { type: 'theme'; themeMode: PageThemeMode }
-  | { type: 'prefill'; prompt: string }
+  /** Replaces what stands in the message field. */
+  | { type: 'prefill'; prompt: string; caret?: number | undefined }
   | { type: 'read_only'; readOnly: boolean }
   | { type: 'selected_elements'; elements: PageElement[] }
   | { type: 'set_runtime_mode'; mode: 'sdk' }

@@ -2,6 +2,8 @@ import { defineTexts } from '../../contracts/texts/translator.ts';
 
 export const authoringTexts = defineTexts({
   chat: { en: 'App builder chat', zh: '创建助手对话' },
+  message: { en: 'Message', zh: '消息' },
+  messageHint: { en: 'Tell me what you would like', zh: '想做点什么？一句话说给我听' },
   starting: { en: 'Starting the app builder', zh: '正在启动创建助手' },
   reconnecting: {
     en: 'The app builder was disconnected. Reconnecting…',

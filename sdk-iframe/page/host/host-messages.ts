@@ -1,12 +1,12 @@
 import type { AuthoringPageMessage } from '../../../contracts/authoring/page-messages.ts';
 import { isRecord, textsOf } from '../../../contracts/records.ts';
-import { setReadOnly } from '../composer/input.ts';
+import { prefillComposer, setReadOnly } from '../composer/input.ts';
 import { clearConversation, stopWork } from '../conversation.ts';
 import { addDiscardNotice } from '../items.ts';
 import { setSelection } from '../prompt/selection.ts';
 import { sendMessage } from '../prompt/send-message.ts';
 import { noteHostSignal } from '../run/end-run.ts';
-import { markChanged, setState, transcript } from '../state.ts';
+import { markChanged, transcript } from '../state.ts';
 import { applyTheme } from '../theme.ts';
 import { answerRequest, channel } from './channel.ts';
 import { applyInit } from './init.ts';
@@ -41,7 +41,7 @@ function dispatch(message: AuthoringPageMessage): void {
       applyTheme(message.themeMode);
       break;
     case 'prefill':
-      if (typeof message.prompt === 'string') setState({ draft: message.prompt });
+      if (typeof message.prompt === 'string') prefillComposer(message.prompt, message.caret);
       break;
     case 'read_only':
       setReadOnly(message.readOnly === true);

@@ -5,6 +5,7 @@ import { useStore } from 'zustand';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { PaneMessage } from '../PaneMessage.tsx';
+import { EarlyComposer } from './EarlyComposer.tsx';
 import {
   ensureAuthoringServer,
   keepServerRunning,
@@ -53,6 +54,7 @@ export function AuthoringChat({ host, hidden }: { host: PageHost; hidden?: boole
       {!error && !runner.error && !runner.needsModel && !(server && runner.config) && (
         <ChatWaiting />
       )}
+      {!error && !runner.error && !runner.needsModel && <EarlyComposer host={host} />}
     </div>
   );
 }

@@ -7,13 +7,13 @@ import { useUIStore } from '../../store/ui/ui-store.ts';
 import { AgentButton } from '../app-agent/AgentButton.tsx';
 import { useAgentPanel } from '../app-agent/use-agent-panel.ts';
 import { WcvAppView } from '../app-surface/WcvAppView.tsx';
+import { focusChat } from '../authoring/focus-chat.ts';
 import { BranchSession } from '../branch/branch-session.ts';
 import { MainAppReadOnlyOverlay } from '../branch/MainAppReadOnlyOverlay.tsx';
 import { WaitingChangeButton } from '../branch/WaitingChangeButton.tsx';
 import { ElementPicker } from '../element-edit/ElementPicker.tsx';
 import { useSharing } from '../share/use-sharing.tsx';
 import { AppToolbar, EditButton, PickElementButton } from './AppToolbar.tsx';
-import { focusEditChat } from './focus-edit-chat.ts';
 import { requestAppChange } from './request-app-change.ts';
 import { WorkspaceProgressOverlay } from './WorkspaceProgressOverlay.tsx';
 
@@ -48,7 +48,7 @@ export const AppHtmlView = memo(function AppHtmlView(props: AppHtmlViewProps) {
   const agent = useAgentPanel(app.package.manifest, editor.state === 'shown');
   const toggleEditor = () => {
     editor.toggle();
-    if (editor.state !== 'shown') focusEditChat(appId);
+    if (editor.state !== 'shown') focusChat(appId);
   };
   const isOnMain = useStore(editor.branch.state, ({ copies }) => copies?.mode === 'main');
   const isAuthoring = useStore(editor.branch.state, (state) => state.isAuthoring);
@@ -104,7 +104,7 @@ export const AppHtmlView = memo(function AppHtmlView(props: AppHtmlViewProps) {
               onRequest={(request, ownWords) =>
                 requestAppChange(appId, request, { isBuildRequest: true, ownWords })
               }
-              onDone={() => focusEditChat(appId)}
+              onDone={() => focusChat(appId)}
               onExit={() => setIsPicking(false)}
             />
           )}

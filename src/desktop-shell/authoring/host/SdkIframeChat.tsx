@@ -38,12 +38,6 @@ export function SdkIframeChat({ host, server, runner }: SdkIframeChatProps) {
     () => host.configure({ ...runner, appName, themeMode, locale }),
     [host, runner, appName, themeMode, locale],
   );
-  useEffect(() => {
-    // The input that started the creation has gone, and the keyboard's focus with it.
-    // Focusing a frame also takes the keyboard from an app's view, where the user may be typing.
-    const isFocusLost = document.hasFocus() && document.activeElement === document.body;
-    if (status === 'ready' && isFocusLost) frame.current?.focus();
-  }, [status]);
 
   return (
     <>
@@ -52,7 +46,9 @@ export function SdkIframeChat({ host, server, runner }: SdkIframeChatProps) {
         src={address}
         title={t('authoring.chat')}
         data-chat-of={host.appId}
-        inert={status !== 'ready'}
+        // An inert frame could not take the keyboard at once.
+        aria-hidden={status !== 'ready'}
+        tabIndex={status === 'ready' ? undefined : -1}
         onLoad={() => host.greetPage()}
         className="min-h-0 w-full flex-1"
       />

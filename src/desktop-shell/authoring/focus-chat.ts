@@ -1,0 +1,14 @@
+import { desktopAPI } from '../../desktop-api.ts';
+
+/**
+ * Gives the keyboard to the app's builder chat, whose page then focuses its message field. While that
+ * loads, another field takes its place.
+ */
+export function focusChat(appId: string): void {
+  const selector = `[data-chat-of="${CSS.escape(appId)}"]`;
+  // Later, because the control that has the focus is still being removed.
+  setTimeout(() => {
+    [...document.querySelectorAll<HTMLElement>(selector)].at(-1)?.focus();
+    desktopAPI()?.appViewTakeKeyboard?.();
+  });
+}
