@@ -36,12 +36,13 @@ test('on Windows a write waits until a virus scanner has let go of the file', as
       throw locked;
     });
   };
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('linux');
+  onTestFinished(() => platform.mockRestore());
   lockOnce();
   await expect(atomicWrite(file, 'x')).rejects.toThrow('locked');
   expect(() => replaceFileSync(file, 'x')).toThrow('locked');
 
-  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
-  onTestFinished(() => platform.mockRestore());
+  platform.mockReturnValue('win32');
   lockOnce();
   await atomicWrite(file, 'new');
   expect(await readFile(file, 'utf8')).toBe('new');

@@ -5,7 +5,7 @@ import { afterAll, expect, test, vi } from 'vitest';
 import { type CommandScope, judgeCommandLine, judgeProgram } from './command-policy.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'policy-'));
-vi.stubEnv('HOME', home);
+for (const name of ['HOME', 'USERPROFILE']) vi.stubEnv(name, home);
 afterAll(() => {
   vi.unstubAllEnvs();
   rmSync(home, { recursive: true });
@@ -53,7 +53,10 @@ test('a chat asks before a command that may remove or overwrite something outsid
   expect(judgeProgram(['rm', '-r', join(home, 'x')], chat).kind).toBe('ask');
   const script = `open('${home}/x/a.txt', 'w')`;
   const verdict = judgeProgram(['python'], chat, script);
-  expect(verdict).toMatchObject({ kind: 'ask', reason: expect.stringContaining('x/a.txt') });
+  expect(verdict).toMatchObject({
+    kind: 'ask',
+    reason: expect.stringContaining(join('x', 'a.txt')),
+  });
   // What the user has allowed is not asked again, and what the agent has made is its own.
   const allowedWrites = verdict.kind === 'ask' ? verdict.writes : [];
   expect(judgeProgram(['python'], { ...chat, allowedWrites }, script).kind).toBe('allow');
