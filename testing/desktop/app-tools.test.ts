@@ -272,11 +272,11 @@ test('the first outside client waits for the user, and reaches only public tools
 
 test('the tools of an app that the chat wrote are registered, and a discard takes changes back', async () => {
   const appId = 'app.local.written';
-  const deliver = async (...names: string[]) => {
+  const deliver = async (isFinal: boolean, ...names: string[]) => {
     writeApp(desktop, appId, notes.files, { exports: declare('read', ...names) });
     await desktop.call('appDeliveryAccept', appId, {
       isNew: false,
-      isClean: true,
+      isFinal,
       newHash: 'hash',
     });
   };
@@ -286,8 +286,9 @@ test('the tools of an app that the chat wrote are registered, and a discard take
     return names.filter((name) => name.startsWith('written__'));
   };
   await desktop.shell.getByRole('button', { name: 'KivoAgent Chat' }).click();
-  await deliver('list');
-  await deliver('list', 'ignore');
+  await deliver(true, 'list');
+  // Its repair is still to come.
+  await deliver(false, 'list', 'ignore');
   expect(await offered()).toEqual(['written__list', 'written__ignore']);
   await desktop.shell.evaluate(`desktopAPI.appBranch.discardBranch('${appId}')`);
   expect(await offered()).toEqual(['written__list']);

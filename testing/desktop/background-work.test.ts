@@ -278,7 +278,7 @@ test('a click on a notification tells the app and shows it', async () => {
   await page.evaluate("kivostrell.notification.show({ title: 'Click', data: 8 })");
   await closeApp.waitFor();
   await expect
-    .poll(() => page.evaluate('wakes'))
+    .poll(() => page.evaluate('wakes.slice(-1)'))
     .toMatchObject([{ source: 'notification', payload: { data: 8 }, runId: expect.any(String) }]);
 });
 

@@ -103,11 +103,26 @@ export function restorePageState(state: PageState): void {
     if (snapshot() === before) return;
     for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));
   };
+  /** What the user types before the field is back. */
+  let earlyText = '';
+  const keepEarlyKey = (event: KeyboardEvent) => {
+    const { key, isTrusted, ctrlKey, metaKey } = event;
+    const isInField = document.activeElement && document.activeElement !== document.body;
+    if (!isTrusted || isInField || key.length !== 1 || ctrlKey || metaKey) return;
+    earlyText += key;
+    event.preventDefault();
+  };
+  const stopKeepingKeys = () => removeEventListener('keydown', keepEarlyKey, { capture: true });
+  if (state.elements.some(({ selection }) => selection)) {
+    addEventListener('keydown', keepEarlyKey, { capture: true });
+  }
   const restoreSelection = (element: Element, [start, end]: [number | null, number | null]) => {
     const field = element as HTMLInputElement;
     if (document.activeElement !== document.body && document.activeElement !== field) return;
     field.focus({ preventScroll: true });
     if (start !== null) field.setSelectionRange(start, end);
+    stopKeepingKeys();
+    if (earlyText) document.execCommand('insertText', false, earlyText);
   };
   /** False while the element is missing or still too small to scroll that far. */
   const restore = (saved: ElementState): boolean => {
@@ -131,6 +146,7 @@ export function restorePageState(state: PageState): void {
   const attempt = () => {
     pending = pending.filter((saved) => !restore(saved));
     if (pending.length > 0 && --attemptsLeft > 0) setTimeout(attempt, 100);
+    else stopKeepingKeys();
   };
   addEventListener('load', () => setTimeout(attempt));
   // What the user does meanwhile wins, but must not cost the text of the other fields.
@@ -143,6 +159,7 @@ export function restorePageState(state: PageState): void {
   };
   const options = { capture: true, once: true, passive: true };
   addEventListener('pointerdown', forget('selection'), options);
+  addEventListener('pointerdown', stopKeepingKeys, options);
   for (const type of ['pointerdown', 'keydown', 'wheel']) {
     addEventListener(type, forget('scroll'), options);
   }
