@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { builtInProgram } from '@kivostrell/coding-agent/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { MODEL_KEY, runRequest, writePage } from '../../testing/authoring-script.ts';
+import { editPage, MODEL_KEY, runRequest } from '../../testing/authoring-script.ts';
 import { collectRunEvents, startAuthoringServer } from '../../testing/authoring-server.ts';
 import { type ModelTurn, startModelServer } from '../../testing/model-server.ts';
 
@@ -37,7 +37,7 @@ test.each([
   ['an outside agent behind the proxy', outside(builtInProgram)],
 ])('%s keeps its process and conversation between turns', async (_, env) => {
   const read: ModelTurn = { tools: [{ name: 'Read', input: { file_path: 'index.html' } }] };
-  const script = [read, ...writePage('<h1>new</h1>'), { text: 'Second' }];
+  const script = [read, ...editPage('old', '<h1>new</h1>'), { text: 'Second' }];
   const { server, model, branch, post, turn, abort, spawns, lastRequest } = await setUp(
     script,
     env,
@@ -45,7 +45,7 @@ test.each([
 
   const first = await turn('r1', { prompt: 'Remember the walrus' });
   expect(first.filter(({ event }) => /tool|done/.test(event)).slice(2)).toMatchObject([
-    { event: 'cli_tool_use', data: { name: 'Write', input: { file_path: 'index.html' } } },
+    { event: 'cli_tool_use', data: { name: 'Edit', input: { file_path: 'index.html' } } },
     { event: 'cli_tool_result', data: { isError: false } },
     { event: 'cli_done', data: { isError: false, resultText: 'All done.' } },
   ]);
