@@ -9,7 +9,8 @@ const findTab = (appId: string, tabHandle: string) => findTabGroup(appId)?.tabs.
 export function followAgentTab(appId: string, tabHandle: string): string {
   const active = findTabGroup(appId)?.activeTab;
   const isOfAgent = active?.opener?.id === tabHandle && active.lastActor === 'agent';
-  return isOfAgent ? active.id : tabHandle;
+  // One that is still empty may be for a file, and close again.
+  return isOfAgent && !active.isBlank ? active.id : tabHandle;
 }
 
 /** In the tab; without one, anywhere in the browser, such as in its address field. */

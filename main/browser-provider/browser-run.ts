@@ -15,6 +15,8 @@ export interface BrowserRun {
   readonly openUrl: string | undefined;
   /** The run's own tab, which only its tab tools change. */
   tabHandle: string | undefined;
+  /** From which the run's own click has opened its tab. The run goes back there if that closes. */
+  openerHandle?: string | undefined;
 }
 
 type Scope = Pick<BrowserRun, 'appId' | 'sessionId' | 'signal'> & { runContext: unknown };

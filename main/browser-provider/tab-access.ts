@@ -43,14 +43,17 @@ export async function ensureBrowserOpen(appId: string): Promise<void> {
 /** The run's own tab, wherever the user is. */
 export function requireRunTab(run: BrowserRun): Tab {
   const { appId } = run;
-  run.tabHandle = run.tabHandle
-    ? followAgentTab(appId, run.tabHandle)
-    : getBrowserWebBridgeActiveTab(appId)?.tabHandle;
-  if (!run.tabHandle) {
-    throw new Error('BROWSER_NOT_ACTIVE: no active Browser tab is available');
-  }
+  const known = run.tabHandle ?? getBrowserWebBridgeActiveTab(appId)?.tabHandle;
+  if (!known) throw new Error('BROWSER_NOT_ACTIVE: no active Browser tab is available');
+  run.tabHandle = followAgentTab(appId, known);
+  if (run.tabHandle !== known) run.openerHandle = known;
   const tab = getBrowserWebBridgeTab(appId, run.tabHandle);
   if (tab) return tab;
+  if (run.openerHandle) {
+    run.tabHandle = run.openerHandle;
+    run.openerHandle = undefined;
+    return requireRunTab(run);
+  }
   const advice = 'Open one with browser_new_tab, or choose one with browser_switch_tab.';
   throw new Error(`TAB_CLOSED: your tab was closed. ${advice}`);
 }

@@ -179,6 +179,24 @@ test('downloads never replace each other, and a broken one leaves no file', asyn
   await expect.poll(address).toBe(`${site.url}/`);
 });
 
+test('without a click, a page saves one file and opens no tab until the user allows it', async () => {
+  const folder = join(desktop.home, 'Downloads');
+  const saved = () => readdirSync(folder).filter((name) => name.startsWith('greedy')).length;
+  const greedy = await openTab(`${site.url}/greedy`);
+  await browser.chrome.getByText('wants to save more files').waitFor();
+  expect([saved(), await browser.titles()]).toEqual([1, ['Test site', 'Greedy']]);
+  await button('Don’t allow').click();
+  await browser.chrome.getByText('wants to open a tab').waitFor();
+  expect(saved()).toBe(1);
+  await greedy.evaluate('open = () => {}');
+  await button('Allow').click();
+  await expectTitles('Test site', 'Greedy', 'Account');
+  await closeLastTab();
+  await expectTitles('Test site', 'Greedy');
+  await closeLastTab();
+  await expectTitles('Test site');
+});
+
 test('a hung or crashed tab costs only that tab, also among tabs of one site', async () => {
   const tab = await openTab(`${site.url}/dialogs`);
   await tab.evaluate('setTimeout(() => { for (;;); })');
