@@ -70,13 +70,18 @@ async function testVersion(
   writeApp(desktop, appId, files, { ...JSON.parse(manifest), id: appId });
   const signal = AbortSignal.timeout(TEST_TIMEOUT_MS);
   const shared = { discoveryPath, signal };
-  const trial = await callBridge('openTrial', { ...shared, appId, input: { newAppRequest: goal } });
+  const input = { newAppRequest: goal };
+  const playing = callBridge('journeys', { ...shared, appId, input });
+  const trial = await callBridge('openTrial', { ...shared, appId, input });
   if (!trial.ok) return [trial.error];
   const copy = { ...shared, appId: trial.json.trialId };
   const result = await callBridge('selfTest', { ...copy, input: { goal } });
   await callBridge('closeTrial', { ...copy, input: undefined });
+  const played = await playing;
   if (!result.ok) return [result.error];
-  const { failures, misses, doubts } = judgeReport(result.json.report, 'en');
+  if (!played.ok) return [played.error];
+  const report = { ...result.json.report, journeys: played.json.results };
+  const { failures, misses, doubts } = judgeReport(report, 'en');
   const seconds = (result.json.report.durationMs / 1000).toFixed(1);
   console.error(
     `${appId} (${seconds} s): ${[...failures, ...misses, ...doubts].join(' | ') || 'nothing found'}`,

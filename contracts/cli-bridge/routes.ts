@@ -1,7 +1,7 @@
 // The desktop's local HTTP API: one table for the server, `kivoapp` and the authoring server.
 import type { SilentRenderResult } from '../ipc/silent-render.ts';
 import type { JourneyResult } from '../journeys/result.ts';
-import type { SelfTestReport } from '../self-test/report.ts';
+import type { WalkReport } from '../self-test/report.ts';
 import type {
   AppInfo,
   DebugRecord,
@@ -59,10 +59,10 @@ export interface BridgeCalls {
   /** Evaluates a script in the app's page and awaits its value. 422 `E_SCRIPT` if it throws. */
   probe: Call<{ script: string; timeoutMs?: number }, Ok<{ appId: string; value: unknown }>>;
   /**
-   * Uses the app like its user, which adds, changes and deletes entries. Takes only the id of a
+   * Uses all of the app's controls, which adds, changes and deletes entries. Takes only the id of a
    * trial. `goal` is what the user asked for.
    */
-  selfTest: Call<{ goal?: string | undefined }, Ok<{ report: SelfTestReport }>>;
+  selfTest: Call<{ goal?: string | undefined }, Ok<{ report: WalkReport }>>;
   /**
    * Goes the journeys in this text, or those of the app's edited files, in a copy without the user's
    * data. 400 `JOURNEYS_INVALID`. Answers with no results if the app has no journeys.

@@ -33,14 +33,20 @@ export interface TestStep {
   text: string;
 }
 
-export interface SelfTestReport {
-  findings: Finding[];
-  /** How the app's own journeys went. */
+/** How the app's own journeys went, in an empty copy. */
+export interface PlayedJourneys {
   journeys: JourneyResult[];
   /** Why they could not be played; an empty text if the app has none. */
   journeysError?: string | undefined;
+}
+
+/** What came of using all controls once, in a copy with the user's data. */
+export interface WalkReport {
+  findings: Finding[];
   steps: TestStep[];
   /** The address in the user's request was typed, so a page that refuses it reports a failure. */
   hasTypedAddress: boolean;
   durationMs: number;
 }
+
+export type SelfTestReport = WalkReport & PlayedJourneys;

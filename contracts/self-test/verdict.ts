@@ -1,6 +1,6 @@
 // Judges a self-test. Only what is wrong in every app fails one; the rest is for its author to decide.
 import type { Locale } from '../texts/translator.ts';
-import { DEFECTS, type Finding, type SelfTestReport } from './report.ts';
+import { DEFECTS, type Finding, type PlayedJourneys, type SelfTestReport } from './report.ts';
 import { describeFinding, describeJourney, describeJourneysError } from './texts.ts';
 
 export interface SelfTestVerdict {
@@ -18,7 +18,7 @@ const defects: ReadonlySet<Finding['kind']> = new Set(DEFECTS);
 const isCertain = ({ kind, isDoubtful }: Finding) => defects.has(kind) && !isDoubtful;
 
 export function judgeReport(
-  { findings, journeys, journeysError }: SelfTestReport,
+  { findings, journeys, journeysError }: Pick<SelfTestReport, 'findings' | keyof PlayedJourneys>,
   locale: Locale,
 ): SelfTestVerdict {
   const describe = (wanted: boolean) =>

@@ -2,7 +2,11 @@
 import type { DeliveryCheck } from '../../contracts/ipc/app-delivery.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { buildRuntimeValidationFeedback } from '../../contracts/review/runtime-feedback.ts';
-import type { SelfTestReport } from '../../contracts/self-test/report.ts';
+import type {
+  PlayedJourneys,
+  SelfTestReport,
+  WalkReport,
+} from '../../contracts/self-test/report.ts';
 import { buildQuestion } from '../../contracts/self-test/texts.ts';
 import { judgeReport } from '../../contracts/self-test/verdict.ts';
 import { hashAuthoredFiles } from '../app-branch/hash.ts';
@@ -10,6 +14,7 @@ import { resolveAppDir } from '../app-home/app-paths.ts';
 import { testApp } from '../app-tester/test-app.ts';
 import { openRuntimePage } from '../app-views/runtime-page.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
+import { readJourneys, tryJourneys } from '../journeys/try-journeys.ts';
 import { openTrialCopy } from '../trial-copy/trial-copy.ts';
 
 const TEST_TIMEOUT_MS = 120_000;
@@ -57,6 +62,26 @@ async function tryApp(appId: string): Promise<SelfTestReport | undefined> {
 
 async function tryOnce(appId: string): Promise<SelfTestReport | undefined> {
   const signal = AbortSignal.timeout(TEST_TIMEOUT_MS);
+  const [walk, played] = await Promise.all([
+    walkThrough(appId, signal),
+    playJourneys(appId, signal),
+  ]);
+  return walk && { ...walk, ...played };
+}
+
+async function playJourneys(appId: string, signal: AbortSignal): Promise<PlayedJourneys> {
+  try {
+    const journeys = await readJourneys(appId);
+    if (!journeys) return { journeys: [], journeysError: '' };
+    const play = () => tryJourneys(appId, journeys, { signal });
+    // A page that took too long proves nothing yet.
+    return { journeys: await play().catch(play) };
+  } catch (error) {
+    return { journeys: [], journeysError: messageOf(error) };
+  }
+}
+
+async function walkThrough(appId: string, signal: AbortSignal): Promise<WalkReport | undefined> {
   try {
     const copy = await openTrialCopy(appId, { isOfBranch: true, signal });
     try {

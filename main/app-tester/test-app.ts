@@ -1,11 +1,8 @@
-// Tests an app in two copies at once. In an empty one it has to follow its own journeys. In one with
-// the user's data, every control is used once: whatever breaks there is wrong in any app.
-import { messageOf } from '../../contracts/message-of.ts';
-import type { SelfTestReport } from '../../contracts/self-test/report.ts';
+// Uses every control of an app once, in a copy with the user's data: whatever breaks there is wrong in
+// any app. What the app is for, its own journeys tell.
+import type { WalkReport } from '../../contracts/self-test/report.ts';
 import { resolveServedFolder } from '../app-content/served-folder.ts';
-import { findTrialCopy } from '../app-home/trial-copies.ts';
 import type { RuntimePage } from '../app-views/runtime-page.ts';
-import { readJourneys, tryJourneys } from '../journeys/try-journeys.ts';
 import { findCodingErrors } from './coding-errors.ts';
 import { findIllegibleTexts, findMissingValue, findOverflow } from './inspect-page.ts';
 import { findMissingColumns } from './missing-columns.ts';
@@ -24,38 +21,8 @@ export interface TestOptions {
 export async function testApp(
   runtime: RuntimePage,
   { goal = '', signal }: TestOptions = {},
-): Promise<SelfTestReport> {
+): Promise<WalkReport> {
   const startedAt = performance.now();
-  const [played, walk] = await Promise.all([
-    playJourneys(runtime, signal),
-    walkThrough(runtime, goal, signal),
-  ]);
-  const { steps, findings, hasTypedAddress } = walk;
-  const durationMs = Math.round(performance.now() - startedAt);
-  return { ...played, steps, findings, hasTypedAddress, durationMs };
-}
-
-type Played = Pick<SelfTestReport, 'journeys' | 'journeysError'>;
-
-async function playJourneys({ dataId }: RuntimePage, signal?: AbortSignal): Promise<Played> {
-  const { appId = dataId, newAppRequest } = findTrialCopy(dataId) ?? {};
-  try {
-    const journeys = await readJourneys(appId);
-    if (!journeys) return { journeys: [], journeysError: '' };
-    const play = () => tryJourneys(appId, journeys, { newAppRequest, signal });
-    // A page that took too long proves nothing yet.
-    return { journeys: await play().catch(play) };
-  } catch (error) {
-    signal?.throwIfAborted();
-    return { journeys: [], journeysError: messageOf(error) };
-  }
-}
-
-async function walkThrough(
-  runtime: RuntimePage,
-  goal: string,
-  signal?: AbortSignal,
-): Promise<Walk> {
   const sources = new OwnSources(resolveServedFolder(runtime.appId));
   const page = new TestedPage(runtime, signal);
   const walk = new Walk(page, sources);
@@ -68,9 +35,8 @@ async function walkThrough(
     await walk.pressAll();
     await page.load();
     await walk.note('load the page again');
-    const missing = findMissingValue(walk.steps.at(-1)?.text ?? '', sources.pageText);
     walk.add(
-      ...missing,
+      ...findMissingValue(walk.steps.at(-1)?.text ?? '', sources.pageText),
       ...(await findIllegibleTexts(page)),
       ...(await findOverflow(page)),
       ...findMissingColumns(page),
@@ -81,8 +47,10 @@ async function walkThrough(
   } finally {
     await page.stop();
   }
-  walk.findings.unshift(...findCodingErrors(page, sources, walk.steps));
+  const { steps, hasTypedAddress } = walk;
+  const findings = [...findCodingErrors(page, sources, steps), ...walk.findings];
   // It may have failed for the want of its data.
-  if (page.lacksData) for (const finding of walk.findings) finding.isDoubtful = true;
-  return walk;
+  if (page.lacksData) for (const finding of findings) finding.isDoubtful = true;
+  const durationMs = Math.round(performance.now() - startedAt);
+  return { findings, steps, hasTypedAddress, durationMs };
 }

@@ -13,7 +13,11 @@ import type { Locale } from '../../contracts/texts/translator.ts';
 import { readStagedEntryHtml } from '../workspace/entry-page.ts';
 import { listWrittenFiles } from './artifacts.ts';
 import { formControlBlockers } from './control-blockers.ts';
-import { type FunctionalEvidence, runFunctionalTest } from './functional-test.ts';
+import {
+  type FunctionalEvidence,
+  type FunctionalTest,
+  runFunctionalTest,
+} from './functional-test.ts';
 import { missingCapabilityBlockers, runtimeErrorBlockers } from './log-blockers.ts';
 import { collectMatchingStrings, collectPendingStatusStrings } from './text-blockers.ts';
 import { createSelfTestTranslator, type SelfTestTranslator } from './texts.ts';
@@ -123,10 +127,22 @@ export class DebugSandboxGates {
     const { functionalInput: goal = '', appDataRoot, appId } = request;
     const isNew = request.isNewApp ?? !existsSync(join(appDataRoot, appId, 'main'));
     const input = { newAppRequest: isNew ? goal : undefined };
-    const collect = () =>
-      this.#onCopy(request, input, async (copy, { artifactDir, failure }) =>
-        this.#collect(copy, failure ?? (await this.#probeWhenSettled(copy)), artifactDir),
-      );
+    const collect = async () => {
+      const ending = new AbortController();
+      const { signal = ending.signal } = request;
+      const other = { ...request, signal: AbortSignal.any([signal, ending.signal]) };
+      const journeys = this.#call(other, 'journeys', input, TEST_TIMEOUT_MS);
+      // Nobody waits for them if the page is dead.
+      journeys.catch(() => {});
+      try {
+        return await this.#onCopy(request, input, async (copy, { artifactDir, failure }) => {
+          const probe = failure ?? (await this.#probeWhenSettled(copy));
+          return this.#collect(copy, probe, artifactDir, journeys);
+        });
+      } finally {
+        ending.abort();
+      }
+    };
     const evidence = await collect();
     return evidence.hasTimedOut ? collect() : evidence;
   }
@@ -168,13 +184,15 @@ export class DebugSandboxGates {
     request: VisualEvidenceRequest,
     visualProbe: VisualProbe,
     artifactDir: string,
+    journeys: FunctionalTest['journeys'],
   ): Promise<VisualRuntimeEvidence> {
     // The page may write as it loads, and opening the copy takes no longer than this.
     const openedAt = Date.now() - TEST_TIMEOUT_MS;
     const inspect = await this.#call(request, 'debugInspect', { scopes: ['console', 'context'] });
     const { visibleText, consoleErrors } = readInspection(inspect);
     const functional =
-      describeDeadPage(visualProbe, this.#t) ?? (await this.#testApp(request, artifactDir));
+      describeDeadPage(visualProbe, this.#t) ??
+      (await this.#testApp(request, artifactDir, journeys));
     // Last, so that they include what the interaction caused.
     const readLog = (type: 'runtime-errors' | 'feedback') =>
       this.#call(request, 'logs', { type, tail: LOG_TAIL, since: request.since });
@@ -233,7 +251,11 @@ export class DebugSandboxGates {
     return { ok: false, status: result.status, error: result.error };
   }
 
-  async #testApp(request: VisualEvidenceRequest, artifactDir: string): Promise<FunctionalEvidence> {
+  async #testApp(
+    request: VisualEvidenceRequest,
+    artifactDir: string,
+    journeys: FunctionalTest['journeys'],
+  ): Promise<FunctionalEvidence> {
     const { functionalInput: goal = '', cwd: workspace } = request;
     if (!goal && !this.#options.enableFinalActiveInteraction) return { interaction: null };
     return runFunctionalTest({
@@ -243,6 +265,7 @@ export class DebugSandboxGates {
       locale: this.#locale,
       t: this.#t,
       use: () => this.#call(request, 'selfTest', { goal }, TEST_TIMEOUT_MS),
+      journeys,
     });
   }
 

@@ -2,6 +2,7 @@
 // the files it wrote.
 import type { CliBridgeResult } from '../../contracts/cli-bridge/client.ts';
 import type { BridgeCalls } from '../../contracts/cli-bridge/routes.ts';
+import type { PlayedJourneys } from '../../contracts/self-test/report.ts';
 import { judgeReport, type SelfTestVerdict } from '../../contracts/self-test/verdict.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import {
@@ -41,16 +42,19 @@ export interface FunctionalEvidence {
   functionalArtifactPath?: string;
 }
 
-interface FunctionalTest {
+export interface FunctionalTest {
   goal: string;
   workspace: string;
   artifactDir: string;
   locale: Locale;
   t: SelfTestTranslator;
   use(): Promise<CliBridgeResult<BridgeCalls['selfTest']['output']>>;
+  /** Under way meanwhile, in another copy. */
+  journeys: Promise<CliBridgeResult<BridgeCalls['journeys']['output']>>;
 }
 
 const TIMED_OUT = 408;
+const INVALID = 400;
 const MAX_TEXT = 6_000;
 const MAX_SHOWN_TEXT = 1_200;
 const resource = '(?:视频|媒体|资源|链接|URL|download|extract|fetch|media|video|resource)';
@@ -68,6 +72,8 @@ export async function runFunctionalTest(test: FunctionalTest): Promise<Functiona
   const result = await test.use();
   const artifact = newArtifactInfo(before, await snapshotArtifacts(artifactDir), policy);
 
+  const played = await test.journeys;
+
   const report = result.ok ? result.json.report : undefined;
   const { steps = [], hasTypedAddress = false } = report ?? {};
   const readText = steps
@@ -75,9 +81,10 @@ export async function runFunctionalTest(test: FunctionalTest): Promise<Functiona
     .join('\n')
     .slice(0, MAX_TEXT);
   const visibleText = readText.replace(/\s+/g, ' ').trim().slice(0, MAX_SHOWN_TEXT);
-  const { failures, ...verdict } = report
-    ? judgeReport(report, locale)
-    : { failures: [], misses: [], doubts: [], passed: [] };
+  const { failures, ...verdict } = judgeReport(
+    { findings: report?.findings ?? [], ...readPlayed(played) },
+    locale,
+  );
   const hasPassed = verdict.passed.length > 0 && verdict.misses.length === 0;
 
   const needsFile = appWorksOnUserFiles(workspace);
@@ -110,7 +117,10 @@ export async function runFunctionalTest(test: FunctionalTest): Promise<Functiona
     functionalRan: true,
     functionalSucceeded: failures.length === 0,
     verdict,
-    hasTimedOut: hasTimedOut || report?.findings.some(({ kind }) => kind === 'hung') === true,
+    hasTimedOut:
+      hasTimedOut ||
+      (!played.ok && played.status !== INVALID) ||
+      report?.findings.some(({ kind }) => kind === 'hung') === true,
     functionalArtifactPolicy: policy,
     ...(artifact && {
       functionalProducedBytes: artifact.bytes,
@@ -127,4 +137,10 @@ export async function runFunctionalTest(test: FunctionalTest): Promise<Functiona
     evidence.functionalFailureCategory = 'external_resource_method_failure';
   }
   return evidence;
+}
+
+function readPlayed(result: Awaited<FunctionalTest['journeys']>): PlayedJourneys {
+  if (!result.ok) return { journeys: [], journeysError: result.error };
+  const { results: journeys } = result.json;
+  return journeys.length > 0 ? { journeys } : { journeys, journeysError: '' };
 }
