@@ -26,7 +26,7 @@ function zeige() {
   $('summen').innerHTML = `
     <div><dt>Aus den Monaten davor</dt><dd>${euro(uebertrag)}</dd></div>
     <div><dt>Einnahmen</dt><dd>${euro(rein)}</dd></div>
-    <div><dt>Ausgaben</dt><dd>${euro(-raus)}</dd></div>`;
+    <div><dt>Ausgaben</dt><dd>${euro(0 - raus)}</dd></div>`;
   zeigeThemen(diese.filter(({ cent }) => cent < 0));
   $('eintraege').replaceChildren(...diese.map(zeile));
   if (diese.length === 0) $('eintraege').textContent = 'In diesem Monat steht noch nichts.';
