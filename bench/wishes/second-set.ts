@@ -1,5 +1,5 @@
 // Reads the apps of `second-set/`, see the README there.
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -14,8 +14,8 @@ export interface SampleApp {
 interface Bug {
   name: string;
   file: string;
-  from: string;
-  to: string;
+  find: string;
+  replace: string;
 }
 
 const folder = fileURLToPath(new URL('second-set/', import.meta.url));
@@ -27,13 +27,13 @@ export const readSecondSet = (): SampleApp[] =>
 
 function readApp(key: string): SampleApp {
   const read = (name: string) => readFileSync(join(folder, key, name), 'utf8');
-  const paths = readdirSync(join(folder, key, 'files'), { recursive: true, encoding: 'utf8' });
-  const files = Object.fromEntries(
-    paths.filter((path) => /\.\w+$/.test(path)).map((path) => [path, read(join('files', path))]),
-  );
-  const bugs: Bug[] = existsSync(join(folder, key, 'bugs.json'))
-    ? JSON.parse(read('bugs.json'))
-    : [];
+  const names = readdirSync(join(folder, key)).filter((name) => !/^(?:request|bugs)\./.test(name));
+  const manifest = JSON.stringify({ name: key, capabilities: ['ui', 'storage', 'database'] });
+  const files = {
+    'manifest.json': manifest,
+    ...Object.fromEntries(names.map((name) => [name, read(name)])),
+  };
+  const bugs: Bug[] = JSON.parse(read('bugs.json'));
   return {
     key,
     request: read('request.txt').trim(),
@@ -42,8 +42,8 @@ function readApp(key: string): SampleApp {
   };
 }
 
-function spoil(key: string, files: SampleApp['files'], { name, file, from, to }: Bug) {
-  const parts = files[file]?.split(from) ?? [];
-  if (parts.length !== 2) throw new Error(`${key}/${name}: not once in ${file}: ${from}`);
-  return { ...files, [file]: parts.join(to) };
+function spoil(key: string, files: SampleApp['files'], { name, file, find, replace }: Bug) {
+  const parts = files[file]?.split(find) ?? [];
+  if (parts.length !== 2) throw new Error(`${key}/${name}: not once in ${file}: ${find}`);
+  return { ...files, [file]: parts.join(replace) };
 }
