@@ -71,7 +71,7 @@ export type AuthoringPageMessage =
   | { type: 'clear' }
   | { type: 'theme'; themeMode: PageThemeMode }
   /** Replaces what stands in the message field. */
-  | { type: 'prefill'; prompt: string; caret?: number | undefined }
+  | { type: 'prefill'; prompt: string; selection?: [start: number, end: number] | undefined }
   | { type: 'read_only'; readOnly: boolean }
   | { type: 'selected_elements'; elements: PageElement[] }
   | { type: 'set_runtime_mode'; mode: 'sdk' }

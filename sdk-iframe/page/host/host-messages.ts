@@ -41,7 +41,7 @@ function dispatch(message: AuthoringPageMessage): void {
       applyTheme(message.themeMode);
       break;
     case 'prefill':
-      if (typeof message.prompt === 'string') prefillComposer(message.prompt, message.caret);
+      if (typeof message.prompt === 'string') prefillComposer(message.prompt, message.selection);
       break;
     case 'read_only':
       setReadOnly(message.readOnly === true);

@@ -4,6 +4,7 @@ import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { readUnsentText, saveUnsentText } from '../../store/authoring/draft-inputs.ts';
 import { useT } from '../../store/translate.ts';
+import { focusChatPage } from './focus-chat.ts';
 import type { PageHost } from './host/page-host.ts';
 
 /** Stands in for the chat's message field while its page loads. */
@@ -26,10 +27,11 @@ interface EarlyFieldProps {
 function EarlyField({ host, isReady, onDone }: EarlyFieldProps) {
   const t = useT();
   const [text, setText] = useState(() => readUnsentText(host.appId) ?? '');
-  /** The part of the text that the page has too, perhaps with the last letters typed into it. */
-  const [knownText, setKnownText] = useState(text);
+  /** What the page's own copy may continue, with the last letters typed there. Used only once. */
+  const [initialText, setInitialText] = useState<string | undefined>(text);
   const [composition] = useState(() => new Composition());
   const [isInComposition, setIsInComposition] = useState(false);
+  const [keyCount, setKeyCount] = useState(0);
   const field = useRef<HTMLTextAreaElement>(null);
   const pageText = useStore(host.state, (state) => state.unsentText);
 
@@ -41,28 +43,35 @@ function EarlyField({ host, isReady, onDone }: EarlyFieldProps) {
   }, []);
   // Repeated until the page has all that was typed meanwhile. It can't take over an open composition.
   // A later effect would overwrite what is typed before it runs.
+  // biome-ignore lint/correctness/useExhaustiveDependencies(keyCount): each key begins the pause anew
   useLayoutEffect(() => {
     if (!isReady || isInComposition) return;
-    const isBehind = text.startsWith(pageText);
-    const isContinued = text.startsWith(knownText) && pageText.startsWith(knownText);
-    const wanted = isContinued && !isBehind ? pageText + text.slice(knownText.length) : text;
+    const isContinued =
+      initialText !== undefined &&
+      text.startsWith(initialText) &&
+      pageText.startsWith(initialText) &&
+      !text.startsWith(pageText);
+    const wanted = isContinued ? pageText + text.slice(initialText.length) : text;
     if (wanted === pageText) {
       const timer = setTimeout(() => {
-        if (document.activeElement === field.current) host.focusPage();
+        const input = field.current;
+        if (input) host.prefill(text, [input.selectionStart, input.selectionEnd]);
+        if (document.activeElement === input) focusChatPage(host.appId);
         onDone();
       }, PAUSE_MS);
       return () => clearTimeout(timer);
     }
     setText(wanted);
-    setKnownText(wanted);
-    host.prefill(wanted, field.current?.selectionEnd);
-  }, [host, isReady, isInComposition, pageText, text, knownText, onDone]);
+    setInitialText(undefined);
+    host.prefill(wanted);
+  }, [host, isReady, isInComposition, pageText, text, initialText, keyCount, onDone]);
 
   const change = (next: string) => {
     setText(next);
     saveUnsentText(host.appId, next);
   };
-  const sendOnEnter = (event: KeyboardEvent) => {
+  const takeKey = (event: KeyboardEvent) => {
+    setKeyCount((count) => count + 1);
     if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return;
     event.preventDefault();
     if (composition.ownsKey(event.nativeEvent) || !text.trim()) return;
@@ -82,7 +91,7 @@ function EarlyField({ host, isReady, onDone }: EarlyFieldProps) {
           placeholder={t('authoring.messageHint')}
           className="block max-h-[min(12rem,30vh)] w-full resize-none overflow-y-auto bg-transparent px-3.5 pt-3 pb-1 field-sizing-content"
           onChange={({ target }) => change(target.value)}
-          onKeyDown={sendOnEnter}
+          onKeyDown={takeKey}
           onCompositionStart={() => {
             composition.start();
             setIsInComposition(true);
