@@ -217,8 +217,10 @@ test('/kivoapp creates behind another app, and a follow-up in the main chat edit
   await rowOf(counterId).click();
   await untilHeading(counterId, 'Second');
   run.finish();
-  await expect.poll(selectedAppId).toBe(appId);
-  await untilEditor();
+  // The user stays in the app to which they have turned.
+  await rowOf(appId).getByText('New', { exact: true }).waitFor();
+  expect(await selectedAppId()).toBe(counterId);
+  await rowOf(appId).click();
 
   agentTurns = editPage('<h1>Counter', '<h1>Scores');
   await button('Close app').click();
@@ -236,6 +238,7 @@ test('a creation survives a reload of the shell, and shows no row twice', async 
   await run.untilHeld();
   await chat().getByText('我来写页面。').waitFor();
   await reloadShell();
+  await rowOf(appId).click();
   run.finish();
   await untilEditor();
   expect(await selectedAppId()).toBe(appId);
