@@ -1,17 +1,9 @@
-import { REAL_FOCUS } from '@kivostrell/desktop-runtime/testing';
 import { type Browser, chromium, type Locator, type Page } from 'playwright-core';
 import { WAIT_TIMEOUT_MS } from './timeouts.ts';
 
-/**
- * Connects to a running desktop, with our time limits: Playwright's are too short on a busy machine.
- * Playwright makes every page believe that it has the focus; `hasRealFocus` shows where keys really go.
- */
-export async function connectBrowser(
-  address: string,
-  { hasRealFocus = true } = {},
-): Promise<Browser> {
-  const url = hasRealFocus ? address + REAL_FOCUS : address;
-  const browser = await chromium.connectOverCDP(url, { timeout: WAIT_TIMEOUT_MS });
+/** Connects to a running desktop, with our time limits: Playwright's are too short on a busy machine. */
+export async function connectBrowser(address: string): Promise<Browser> {
+  const browser = await chromium.connectOverCDP(address, { timeout: WAIT_TIMEOUT_MS });
   const [context] = browser.contexts();
   context?.setDefaultTimeout(WAIT_TIMEOUT_MS);
   const [page] = context?.pages() ?? [];

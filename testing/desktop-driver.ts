@@ -40,10 +40,8 @@ export interface OpenOptions {
   asksForConsent?: boolean;
   /** A package's launcher, to start in place of the checkout. */
   launcher?: string;
-  /** Opens a real window on this X display, with the focus that it really has. Headless by default. */
+  /** Opens a real window on this X display. Headless by default. */
   display?: string;
-  /** Lets the pages see the focus that they really have: see `connectBrowser`. */
-  hasRealFocus?: boolean;
 }
 
 export interface OpenDesktop extends Pick<DesktopRemote, 'address' | 'answer' | 'asked'> {
@@ -78,8 +76,7 @@ export async function openDesktop(options: OpenOptions = {}): Promise<OpenDeskto
   const remove = () => rm(home, { recursive: true, force: true, maxRetries: 5 });
   try {
     const remote = await waitFor(program, () => findRelay(relayFile));
-    const { hasRealFocus = true } = options;
-    const browser = await connectBrowser(remote.address, { hasRealFocus });
+    const browser = await connectBrowser(remote.address);
     const page = (address: string) => {
       const isWanted = (one: Page) => one.url().includes(address);
       return waitFor(program, () => browser.contexts()[0]?.pages().find(isWanted), address);

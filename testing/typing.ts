@@ -1,7 +1,6 @@
-// Types into the desktop's pages. Keys go to whichever view has the keyboard. A real click moves it
-// to the clicked view; a debugger's click may not, and the text is then lost.
+// Types into the desktop's pages. Keys go to whichever has the keyboard, and a click moves it there.
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Locator, Page } from 'playwright-core';
+import type { Locator } from 'playwright-core';
 import { WAIT_TIMEOUT_MS } from './timeouts.ts';
 
 /** Clicks the field and replaces its text. Afterwards the field has the keyboard. */
@@ -13,7 +12,6 @@ export async function typeInto(field: Locator, text: string): Promise<void> {
     const value = await field.inputValue();
     if (value === text) return;
     if (Date.now() > deadline) throw new Error(`${field} holds "${value}" instead of "${text}"`);
-    await giveKeyboardTo(field.page());
   }
 }
 
@@ -29,24 +27,5 @@ export async function submitText(field: Locator, text: string): Promise<void> {
     if (!(await isUnsent())) return;
     if (Date.now() > deadline) throw new Error(`${field} did not send "${text}"`);
     await sleep(100);
-    // Another view that has just loaded may have taken the keyboard.
-    await giveKeyboardTo(field.page());
-    await field.evaluateAll((fields) => (fields[0] as HTMLElement | undefined)?.focus());
   }
-}
-
-async function giveKeyboardTo(page: Page): Promise<void> {
-  const isWindow = (one: Page) => one.url().startsWith('isolated-app:');
-  for (const window of page.context().pages().filter(isWindow)) {
-    await window.locator('controlledframe[data-state=shown]').evaluateAll((views, url) => {
-      const view = views.findLast((one) => (one as HTMLIFrameElement).src === url);
-      view?.blur();
-      view?.focus();
-    }, page.url());
-  }
-  // An inline frame that believes it has the focus does not ask for it, so take it away.
-  await page.evaluate(() => {
-    (document.activeElement as HTMLElement | null)?.blur();
-    focus();
-  });
 }

@@ -6,7 +6,7 @@ import { installApp } from '../tool-servers.ts';
 let desktop: OpenDesktop;
 beforeAll(async () => {
   // Emulated focus also makes every page count as visible.
-  desktop = await openDesktop({ hasRealFocus: true });
+  desktop = await openDesktop();
 });
 afterAll(() => desktop?.close());
 

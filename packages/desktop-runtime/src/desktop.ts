@@ -147,9 +147,6 @@ class RunningDesktop
     const host: RelayHost = {
       getConnection: () => this.#browserHost.connection,
       surfaces: this.#surfaces,
-      // A window's own page starts before the window is active.
-      mayBeInactive: (targetId) =>
-        this.windows.length > 1 || this.windows.some(({ page }) => page.hasFrame(targetId)),
     };
     if (testRelayFile) this.#closeRelays.push(await openRelay(testRelayFile, host));
     if (debugRelay) this.#closeRelays.push(await openRelay(debugRelay.file, host, debugRelay.port));

@@ -6,21 +6,13 @@ import { rmSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
-import type { Connection, Params, ProtocolSession } from './browser/protocol.ts';
+import type { Connection, Params } from './browser/protocol.ts';
 import type { NativeSurfaces } from './surfaces/native-surfaces.ts';
 
 export interface RelayHost {
   getConnection(): Connection;
   surfaces: NativeSurfaces;
-  /** Whether the page may be in a window that is not the active one. */
-  mayBeInactive(targetId: string): boolean;
 }
-
-/**
- * Added to the relay's address by a runner that wants to see where keys really go: runners make every
- * page believe that it has the focus, and that is then ignored.
- */
-export const REAL_FOCUS = '?real-focus';
 
 export async function openRelay(file: string, host: RelayHost, port = 0): Promise<() => void> {
   // The path is a secret: whoever knows it controls the whole profile.
@@ -33,7 +25,7 @@ export async function openRelay(file: string, host: RelayHost, port = 0): Promis
   });
   await once(server.listen(port, '127.0.0.1'), 'listening');
   const sockets = new WebSocketServer({ server, path });
-  sockets.on('connection', (socket, { url }) => passOn(socket, host, !!url?.endsWith(REAL_FOCUS)));
+  sockets.on('connection', (socket) => passOn(socket, host));
   const address = `ws://127.0.0.1:${(server.address() as AddressInfo).port}${path}`;
   // The mode applies only to a new file.
   rmSync(file, { force: true });
@@ -58,19 +50,17 @@ async function answerSurfaces(
 }
 
 /** A separate session keeps the runner's protocol settings apart from ours. */
-async function passOn(socket: WebSocket, host: RelayHost, keepsFocus: boolean): Promise<void> {
+async function passOn(socket: WebSocket, host: RelayHost): Promise<void> {
   const connection = host.getConnection();
   const early: string[] = [];
   const keep = (text: unknown) => early.push(String(text));
   socket.on('message', keep);
   const root = await connection.attachToBrowser();
-  const known = new Set<string>();
 
   const write = (message: Params) => socket.send(JSON.stringify(message));
   const follow = (sessionId: string) => {
     const session = sessionId === root.id ? root : connection.session(sessionId);
     const outerId = sessionId === root.id ? undefined : sessionId;
-    known.add(sessionId);
     session.onEvery((method, params) => {
       if (method === 'Target.attachedToTarget') follow(params.sessionId);
       write({ method, params: asPages(params), sessionId: outerId });
@@ -83,39 +73,14 @@ async function passOn(socket: WebSocket, host: RelayHost, keepsFocus: boolean): 
     const resolve = (result: Params) => write({ id, sessionId, result: asPages(result) });
     const reject = ({ message }: Error) =>
       write({ id, sessionId, error: { code: -32000, message } });
-    const session = connection.session(sessionId ?? root.id);
-    if (method === 'Emulation.setFocusEmulationEnabled' && keepsFocus) return resolve({});
-    if (method === 'Emulation.setFocusEmulationEnabled' && host.mayBeInactive(session.targetId)) {
-      whenNavigated(session).then(
-        () => session.post(method, params),
-        () => {},
-      );
-      resolve({});
-      return;
-    }
+    // Runners make every page believe that it has the focus, and would not see where keys really go.
+    if (method === 'Emulation.setFocusEmulationEnabled') return resolve({});
     connection.ask({ method, resolve, reject }, params, sessionId ?? root.id);
   };
   socket.off('message', keep);
   socket.on('message', receive);
   for (const text of early) receive(text);
   socket.on('close', () => root.detach().catch(() => {}));
-}
-
-/**
- * Resolves when the page has a document of its own. Runners emulate the focus as soon as they see a
- * page. If its window is inactive, the page would crash when it replaces its first, blank document.
- * In the active window this wait would do harm: the page reports a focus that begins later.
- */
-async function whenNavigated(session: ProtocolSession): Promise<void> {
-  const navigated = Promise.withResolvers<void>();
-  const check = ({ frame }: Params) => {
-    if (!frame.parentId && URL.canParse(frame.url) && frame.url !== 'about:blank') {
-      navigated.resolve();
-    }
-  };
-  const off = session.on('Page.frameNavigated', check);
-  session.send('Page.getFrameTree').then(({ frameTree }) => check(frameTree), navigated.reject);
-  await navigated.promise.finally(off);
 }
 
 /** Test runners only look for targets of type `page`. */

@@ -2,7 +2,6 @@
 import { readFileSync } from 'node:fs';
 import type { Asked, SurfaceName, Surfaces } from './surfaces/native-surfaces.ts';
 
-export { REAL_FOCUS } from './relay.ts';
 export type { Asked, SurfaceName, Surfaces } from './surfaces/native-surfaces.ts';
 
 export interface DesktopRemote {

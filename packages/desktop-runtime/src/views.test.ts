@@ -71,7 +71,7 @@ beforeAll(async () => {
   window = desktop.createWindow({});
   await window.page.load('kivostrell://shell/');
   vi.unstubAllEnvs();
-  browser = await connectBrowser(readRelay(testRelayFile).address, { hasRealFocus: true });
+  browser = await connectBrowser(readRelay(testRelayFile).address);
   const [context] = browser.contexts();
   // Without a listener Playwright dismisses every dialog itself.
   context?.on('dialog', () => {});
