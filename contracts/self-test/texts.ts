@@ -41,10 +41,6 @@ const finding = defineTexts({
     en: 'At a width of 360 px the page scrolls sideways, because {subject} is too wide',
     zh: '页面宽 360 像素时会横向滚动，因为 {subject} 太宽',
   },
-  'unset-member': {
-    en: 'The code reads “{subject}” of a record, but nothing in the app seems to set it',
-    zh: '代码读取记录的「{subject}」，但应用里似乎没有任何地方设置它',
-  },
 } satisfies Record<Finding['kind'], { en: string; zh: string }>);
 
 const report = defineTexts({

@@ -19,7 +19,7 @@ interface Lookup {
 }
 
 /** The places where an element is looked up by an id that the code names. */
-export function listLookups({ scripts }: LoadedPage): Lookup[] {
+function listLookups({ scripts }: LoadedPage): Lookup[] {
   const finders = findLookupHelpers(scripts);
   return scripts
     .filter(({ isOwn }) => isOwn)

@@ -130,8 +130,6 @@ export function installPageKit(name: string, maxTimerMs: number) {
       field.dispatchEvent(new KeyboardEvent('keyup', key));
       if (isAllowed && field.form && field.localName === 'input') field.form.requestSubmit();
     },
-
-    element: (id: number) => known[id],
   };
 
   const setTimer = window.setTimeout.bind(window);

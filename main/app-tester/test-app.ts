@@ -8,7 +8,6 @@ import { findIllegibleTexts, findMissingValue, findOverflow } from './inspect-pa
 import { findMissingColumns } from './missing-columns.ts';
 import { OwnSources } from './own-sources.ts';
 import { PageHangs, TestedPage } from './tested-page.ts';
-import { findUnsetMembers } from './unset-members.ts';
 import { Walk } from './walk.ts';
 
 export interface TestOptions {
@@ -30,7 +29,6 @@ export async function testApp(
     await page.start();
     await page.load();
     await walk.note('load the page');
-    walk.add(...(await findUnsetMembers(page)));
     await walk.followAddress(goal);
     await walk.pressAll();
     await page.load();

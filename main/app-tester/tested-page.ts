@@ -12,7 +12,7 @@ import type { RuntimePage } from '../app-views/runtime-page.ts';
 import { ThrownErrors } from '../page-debugger/thrown-errors.ts';
 import { installPageKit, type PageKit } from './page-kit.ts';
 
-export const KIT = '__kivostrellTest';
+const KIT = '__kivostrellTest';
 /** The longest wait for one reaction of the app. Most take a fraction of it. */
 const MAX_REST_MS = 2_500;
 /** For an app that says that it is at work, such as a converter; for all of the test together. */
@@ -30,8 +30,6 @@ async function whenLoaded(page: Page): Promise<void> {
   do await sleep(POLL_MS);
   while (page.isLoading && !page.isDestroyed && performance.now() < end);
 }
-
-type Kit = Omit<PageKit, 'element'>;
 
 export class PageHangs extends Error {}
 
@@ -132,13 +130,13 @@ export class TestedPage {
   }
 
   /** Calls a function of the kit in the page. */
-  async do<Name extends keyof Kit>(
+  async do<Name extends keyof PageKit>(
     name: Name,
-    ...args: Parameters<Kit[Name]>
-  ): Promise<Awaited<ReturnType<Kit[Name]>>> {
+    ...args: Parameters<PageKit[Name]>
+  ): Promise<Awaited<ReturnType<PageKit[Name]>>> {
     const list = args.map((one) => JSON.stringify(one)).join(', ');
     const limitMs = ANSWER_TIMEOUT_MS + (name === 'rest' ? MAX_REST_MS : 0);
-    type Result = Awaited<ReturnType<Kit[Name]>>;
+    type Result = Awaited<ReturnType<PageKit[Name]>>;
     const run = () =>
       this.runtime.page.run<Result>(`window.${KIT}.${name}(${list})`, { asUser: true });
     const work: Promise<Result> = run().catch(async (error): Promise<Result> => {
