@@ -110,7 +110,7 @@ test("an app's service worker answers nothing, so every load gets the app's poli
   write(notes, 'sw.js', "onfetch = (event) => event.respondWith(new Response('mine'))");
   const [own, title] = await page.run<string[]>(`(async () => {
     const { serviceWorker } = navigator;
-    await serviceWorker.register('sw.js').then(() => serviceWorker.ready);
+    await serviceWorker.register('sw.js');
     while ((await serviceWorker.getRegistrations()).length > 0) await new Promise((go) => setTimeout(go, 20));
     const read = () => fetch('js/a%20b.js').then((reply) => reply.text());
     return [await read(), document.title];

@@ -142,15 +142,15 @@ test('the branch is compared with main, merged and discarded', async () => {
   await button('Publish').waitFor();
 });
 
-test('an app whose branch copy is damaged comes back from its stable copy', async () => {
+test('an app whose branch copy is damaged opens from its stable copy', async () => {
   const { home } = desktop;
   await desktop.close({ keepsHome: true });
   writeFileSync(join(indexOf('branch'), '../manifest.json'), '');
   desktop = await openScriptedChat(model, home);
   shell = desktop.shell;
-  await appRow().getByText('Corrupted').click();
-  await button('Restore stable version').click();
-  await appRow().getByText('Corrupted').waitFor({ state: 'detached' });
+  await appRow().click();
+  app = await findAppPage(desktop, appId);
+  await expectHeading('Second');
 });
 
 test('a corrupted app says why, and can be deleted', async () => {
