@@ -44,16 +44,25 @@ export class TabGroup implements TabOwner {
   #hasUsedDefaultUrl = false;
   /** The views that the user sees, the lowest first. */
   #shown: View[] = [];
-  /** The keyboard goes to the active tab as soon as that is shown. */
+  /** The keyboard goes to the active tab as soon as that is shown, unless the user does more before. */
   #isFocusDue = false;
 
   constructor(shell: AppViewEntry, config: GroupConfig) {
     this.shell = shell;
     this.config = config;
     shell.page.setShortcuts(this.#shortcuts);
-    this.#stopWatching = shell.page.on('key', () => {
-      this.shellTypedAt = performance.now();
-    });
+    const removals = [
+      shell.page.on('key', ({ type }) => {
+        this.shellTypedAt = performance.now();
+        if (type === 'keyDown') this.#isFocusDue = false;
+      }),
+      shell.page.on('pointer-down', () => {
+        this.#isFocusDue = false;
+      }),
+    ];
+    this.#stopWatching = () => {
+      for (const remove of removals) remove();
+    };
   }
 
   get session(): Session {

@@ -288,6 +288,11 @@ test('an edit survives a reload of the shell and a switch to another app', async
   await run.untilHeld();
   await reloadShell();
   await openEditor();
+  // The user types on while the chat's page is still loading.
+  await shell.waitForFunction(() => document.activeElement?.matches('[data-chat-of]'));
+  await desktop.frame.keyboard.type('And then');
+  await expect.poll(() => chat().locator('#msg').inputValue()).toBe('And then');
+  await chat().locator('#msg').fill('');
   await shell.getByTitle('The model is working.').first().waitFor();
   await rowOf(otherId).click();
   run.finish();

@@ -16,7 +16,7 @@ export function EarlyComposer({ host }: { host: PageHost }) {
 }
 
 /** Keys that are pressed while the keyboard moves into another page get lost, so wait for a pause. */
-const PAUSE_MS = 300;
+const PAUSE_MS = 1000;
 
 interface EarlyFieldProps {
   host: PageHost;
@@ -43,7 +43,6 @@ function EarlyField({ host, isReady, onDone }: EarlyFieldProps) {
   }, []);
   // Repeated until the page has all that was typed meanwhile. It can't take over an open composition.
   // A later effect would overwrite what is typed before it runs.
-  // biome-ignore lint/correctness/useExhaustiveDependencies(keyCount): each key begins the pause anew
   useLayoutEffect(() => {
     if (!isReady || isInComposition) return;
     const isContinued =
@@ -53,12 +52,16 @@ function EarlyField({ host, isReady, onDone }: EarlyFieldProps) {
       !text.startsWith(pageText);
     const wanted = isContinued ? pageText + text.slice(initialText.length) : text;
     if (wanted === pageText) {
-      const timer = setTimeout(() => {
-        const input = field.current;
-        if (input) host.prefill(text, [input.selectionStart, input.selectionEnd]);
-        if (document.activeElement === input) focusChatPage(host.appId);
-        onDone();
-      }, PAUSE_MS);
+      const isTyping = keyCount > 0 && document.activeElement === field.current;
+      const timer = setTimeout(
+        () => {
+          const input = field.current;
+          if (input) host.prefill(text, [input.selectionStart, input.selectionEnd]);
+          if (document.activeElement === input) focusChatPage(host.appId);
+          onDone();
+        },
+        isTyping ? PAUSE_MS : 0,
+      );
       return () => clearTimeout(timer);
     }
     setText(wanted);
