@@ -100,6 +100,14 @@ test('what comes and goes beside the user leaves the keyboard where the user typ
     ['app', "the user closes the app's alert", () => openAndLeave(alert, 'dialog', 'Enter')],
     ['chat', 'the user leaves a menu', useMenu],
     ['chat', 'the user closes a message box', closeBox],
+    [
+      'chat',
+      'the app is given the keyboard, and the window at once',
+      () => {
+        view.page.focus();
+        window.page.focus();
+      },
+    ],
     ['chat', 'the app is hidden', () => view.setVisible(false)],
     ['chat', 'the app is shown', () => view.setVisible(true)],
     ['chat', 'the app is closed', () => view.destroy()],
