@@ -19,6 +19,10 @@ export const sessionTexts = defineTexts({
     zh: '整个会话将被永久删除。',
   },
   archivedSessions: { en: 'Archived', zh: '已归档' },
+  unreadable: {
+    en: 'This conversation could not be read: {reason}',
+    zh: '无法读取此会话：{reason}',
+  },
   waitsForAnswer: { en: 'The agent is waiting for your answer', zh: '智能体正在等待你的回答' },
   searchSessions: { en: 'Search', zh: '搜索' },
   noSessionFound: { en: 'No conversation has this in its title.', zh: '没有标题匹配的会话。' },

@@ -143,6 +143,7 @@ export class Agent {
       createCall: ({ toolCallId }) => ({ ...context, toolCallId, signal }),
       transcript: {
         messages: session.messages,
+        imagesFolder: session.imagesFolder,
         append(added, isPartial) {
           for (const one of added) reporter.onMessage(one);
           return session.append(added, isPartial);

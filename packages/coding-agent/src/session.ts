@@ -1,13 +1,15 @@
 // Conversations are stored outside the workspace, one log per session, so that they can be resumed.
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { readdir, rm, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Transcript } from '@kivostrell/kivoagent/run/conversation';
 import {
   appendContext,
   appendMessages,
+  deleteLog,
+  imagesFolderOf,
   readContext,
   startLog,
 } from '@kivostrell/kivoagent/sessions/session-log';
@@ -34,11 +36,12 @@ export async function openSession(
   return {
     id,
     messages,
-    async append(added, isPartial) {
+    imagesFolder: imagesFolderOf(path),
+    append(added, isPartial) {
       if (!existsSync(path)) startLog(path, id);
-      await appendMessages(path, added, isPartial);
+      return appendMessages(path, added, isPartial);
     },
-    replace: async (kept) => void (await appendContext(path, kept)),
+    replace: async (kept) => (await appendContext(path, kept)).stored,
   };
 }
 
@@ -48,6 +51,6 @@ async function removeOldLogs(folder: string, current: string): Promise<void> {
     const path = join(folder, name);
     if (path === current || !name.includes('.jsonl')) continue;
     const found = await stat(path).catch(() => undefined);
-    if (found && Date.now() - found.mtimeMs > keepMs) await rm(path, { force: true });
+    if (found && Date.now() - found.mtimeMs > keepMs) deleteLog(path);
   }
 }

@@ -1,4 +1,11 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { createCanvas } from '@napi-rs/canvas';
 import { imageDimensionsFromData } from 'image-dimensions';
@@ -540,6 +547,55 @@ test('a large photo is scaled down, and one that is refused leaves the conversat
   expect(only(events, 'image_omitted')).toMatchObject([{ reason: 'refused', omittedCount: 2 }]);
   expect(answerOf(await say('Thanks'))).toBe('Fine.');
   expect(JSON.stringify(server.requests.at(-1)?.body)).not.toContain('"type":"image"');
+});
+
+test('a conversation with many images sends the newest ones, also if an older version has stored it', async () => {
+  const image = (label: number) => Buffer.from(`image ${label}`).toString('base64');
+  const { say, server, home, engine } = await open((_, index) => ({ text: `Seen ${index}` }));
+  const look = (label: number) =>
+    say([
+      { type: 'image', source: { type: 'base64', mediaType: 'image/png', data: image(label) } },
+      { type: 'text', text: `Number ${label}` },
+    ]);
+  const sent = () => {
+    const body = JSON.stringify(server.requests.at(-1)?.body);
+    return Array.from({ length: 30 }, (_, label) => label).filter((label) =>
+      body.includes(`"${image(label)}"`),
+    );
+  };
+  await look(0);
+  const sessionId = (await engine.getActiveSessionId('app.local.try')) ?? '';
+  const logs = join(home, 'sessions/app.local.try.logs');
+  const log = join(logs, `${sessionId}.jsonl`);
+  const inline = (label: number) => {
+    const data = { type: 'data', data: image(label) };
+    const content = [{ type: 'file', mediaType: 'image/png', data }];
+    return `${JSON.stringify({ kind: 'message', at: '', message: { role: 'user', content } })}\n`;
+  };
+  appendFileSync(log, [1, 2, 3, 4, 5].map(inline).join(''));
+
+  await look(6);
+  expect(sent()).toEqual([0, 1, 2, 3, 4, 5, 6]);
+  await look(7);
+  expect(sent()).toEqual([4, 5, 6, 7]);
+  await look(8);
+  expect(sent()).toEqual([4, 5, 6, 7, 8]);
+  const [, path = ''] =
+    /an earlier image, kept as (.*?)\)/.exec(JSON.stringify(server.requests.at(-1)?.body)) ?? [];
+  expect(readFileSync(path, 'utf8')).toBe('image 0');
+  expect(readFileSync(log, 'utf8')).not.toContain(image(8));
+
+  // The user compares what one message shows.
+  const content = Array.from({ length: 12 }, (_, at) => ({
+    type: 'image' as const,
+    source: { type: 'base64' as const, mediaType: 'image/png' as const, data: image(10 + at) },
+  }));
+  await say([...content, { type: 'text', text: 'Which is best?' }]);
+  await say('And the second best?');
+  expect(sent()).toEqual(Array.from({ length: 12 }, (_, at) => 10 + at));
+
+  await engine.deleteSession('app.local.try', sessionId);
+  expect(readdirSync(logs)).toEqual([]);
 });
 
 test('half a character from a cut text never reaches the provider', async () => {

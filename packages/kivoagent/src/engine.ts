@@ -34,6 +34,7 @@ import { emptyStats } from './run/model-calls.ts';
 import { noteFor, recall } from './run/note.ts';
 import { defaultLimits, RunLoop } from './run/run-loop.ts';
 import type { CallStart } from './run/tool-calls.ts';
+import type { Message } from './sessions/session-log.ts';
 import { SessionStore } from './sessions/session-store.ts';
 import { SyntheticTurns } from './sessions/synthetic-turns.ts';
 import { findShellProfile } from './shell-profile.ts';
@@ -220,7 +221,8 @@ class Engine implements KivoAgentEngine {
     const { appId } = request;
     // An app's own chat is stateless unless the request names a session.
     if (request.op === 'app-chat' && !request.sessionId) {
-      const nowhere = { append: async () => {}, replace: async () => {} };
+      const keep = async (messages: Message[]) => messages;
+      const nowhere = { imagesFolder: '', append: keep, replace: keep };
       return {
         transcript: { sessionId: '', messages: [], ...nowhere },
         heldText: new HeldText(['outside'], () => {}),
@@ -247,6 +249,7 @@ class Engine implements KivoAgentEngine {
     const transcript: Transcript & { sessionId: string } = {
       sessionId,
       messages,
+      imagesFolder: sessions.imagesFolder(appId, sessionId),
       append: (added, isPartial) => sessions.append(appId, sessionId, added, isPartial),
       replace: (kept) => sessions.replaceContext(appId, sessionId, kept),
     };

@@ -9,7 +9,7 @@ export interface InlineImage {
 }
 
 /** The strictest limits of the common providers: pixels of the longer side, and base64 characters. */
-const maxEdge = 2_000;
+export const maxEdge = 2_000;
 const maxLength = 5_000_000;
 /** A small file can declare a huge image, which would need four bytes for each pixel. */
 const maxPixels = 100_000_000;

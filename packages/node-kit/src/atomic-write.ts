@@ -61,7 +61,7 @@ function mayBeOpenElsewhere(error: unknown): boolean {
  */
 export async function atomicWrite(
   path: string,
-  content: string | Uint8Array,
+  content: string | Uint8Array | AsyncIterable<string>,
   { mode }: { mode?: number } = {},
 ): Promise<void> {
   const temporaryPath = temporaryPathFor(path);

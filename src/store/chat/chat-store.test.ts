@@ -37,6 +37,15 @@ test('messages added before hydration or while a session loads are kept', async 
   load({ ok: true, messages: [{ role: 'user', content: 'Of this session' }] });
   await switched;
   expect(texts()).toEqual(['Of this session', 'Quick']);
+
+  useChatStore.setState({ isBehind: false });
+  vi.stubGlobal('desktopAPI', {
+    kivoagentSessionSwitch: async () => ({ ok: true }),
+    kivoagentSessionList: async () => ({ sessions: [], activeSessionId: 'unreadable' }),
+    kivoagentSessionHistory: async () => ({ ok: false, messages: [], error: 'EIO' }),
+  });
+  await useSessionStore.getState().switchSession('main-chat', 'unreadable');
+  expect(texts()).toEqual(['This conversation could not be read: EIO']);
 });
 
 test("a marker that an answer left unfinished doesn't swallow the next one", () => {

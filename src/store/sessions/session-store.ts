@@ -3,10 +3,12 @@
 import type { SessionEntry } from '@kivostrell/kivoagent/interface';
 import { create } from 'zustand';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
+import { messageOf } from '../../../contracts/message-of.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { useKivoAgentBridge } from '../bridge-store.ts';
 import { useChatStore } from '../chat/chat-store.ts';
 import { type ChatMessage, editChatAgentId, MAIN_CHAT_BUCKET } from '../chat/message.ts';
+import { t } from '../translate.ts';
 import {
   lastAnswer,
   mapLLMMessagesToChatMessages,
@@ -267,22 +269,24 @@ async function loadHistoryIntoChat(
 ): Promise<void> {
   const shown = chat().getMessages(MAIN_CHAT_BUCKET);
   const replaced = new Set(shown.map(({ id }) => id));
-  let messages: RawLLMMessage[] = [];
-  try {
-    const answer = await desktopAPI()?.kivoagentSessionHistory?.(appId, sessionId);
-    if (answer?.ok) messages = answer.messages;
-  } catch {
-    // An unreadable history shows as an empty chat, like a missing one.
-  }
+  const answer = await Promise.try(() =>
+    desktopAPI()?.kivoagentSessionHistory?.(appId, sessionId),
+  ).catch((error) => ({ ok: false as const, messages: [], error: messageOf(error) }));
+  if (!isStillActive()) return;
+  const messages: RawLLMMessage[] = answer?.messages ?? [];
   // What is left of a chat is better than nothing.
-  if (!isStillActive() || (messages.length === 0 && chat().isBehind)) return;
-  // Keep the messages that were added while the history loaded.
-  const added = chat()
-    .getMessages(MAIN_CHAT_BUCKET)
-    .filter(({ id }) => !replaced.has(id));
-  const transcript = mapLLMMessagesToChatMessages(messages, sessionId);
-  const history = (chat().isBehind && withLaterMessages(shown, transcript)) || transcript;
-  chat().setMessages(MAIN_CHAT_BUCKET, [...history, ...added]);
+  if (messages.length > 0 || !chat().isBehind) {
+    // Keep the messages that were added while the history loaded.
+    const added = chat()
+      .getMessages(MAIN_CHAT_BUCKET)
+      .filter(({ id }) => !replaced.has(id));
+    const transcript = mapLLMMessagesToChatMessages(messages, sessionId);
+    const history = (chat().isBehind && withLaterMessages(shown, transcript)) || transcript;
+    chat().setMessages(MAIN_CHAT_BUCKET, [...history, ...added]);
+  }
+  if (!answer || answer.ok) return;
+  const content = t('sessions.unreadable', { reason: answer.error });
+  chat().addMessage(MAIN_CHAT_BUCKET, { role: 'assistant', content });
 }
 
 export function isMainChatAnswering(): boolean {

@@ -5,7 +5,7 @@ import type { Message } from '../sessions/session-log.ts';
 export const compactAt = 0.75;
 /** The share of the working context that is kept verbatim. */
 const keptShare = 0.2;
-const tokensOfImage = 1_500;
+export const tokensOfImage = 1_500;
 
 /** A rough estimate: four Latin characters or one CJK character per token. */
 export function estimateTokens(messages: readonly Message[]): number {

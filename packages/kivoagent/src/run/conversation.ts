@@ -8,14 +8,18 @@ import {
   splitForSummary,
   summaryMessage,
   summaryRequest,
+  tokensOfImage,
   transcriptOf,
 } from './compaction.ts';
+import { omittedImages, withRecentImages } from './prompt-images.ts';
 
-/** The storage for a conversation's messages. */
+/** The storage for a conversation's messages. Both functions return them as they are stored. */
 export interface Transcript {
   messages: Message[];
-  append(messages: Message[], isPartial?: boolean): Promise<void>;
-  replace(messages: Message[]): Promise<void>;
+  /** Where the images are that the messages refer to. */
+  imagesFolder: string;
+  append(messages: Message[], isPartial?: boolean): Promise<Message[]>;
+  replace(messages: Message[]): Promise<Message[]>;
 }
 
 export class Conversation {
@@ -35,9 +39,15 @@ export class Conversation {
     return this.#transcript.messages;
   }
 
-  add(message: Message, isPartial = false): Promise<void> {
-    this.messages.push(message);
-    return this.#save(this.#transcript.append([message], isPartial));
+  async add(message: Message, isPartial = false): Promise<void> {
+    const at = this.messages.push(message) - 1;
+    const stored = await this.#save(this.#transcript.append([message], isPartial));
+    if (stored) this.messages.splice(at, 1, ...stored);
+  }
+
+  /** What is sent to the model. */
+  prompt(): Promise<Message[]> {
+    return withRecentImages(this.messages, this.#transcript.imagesFolder);
   }
 
   /** Records the provider's token count for the current messages. */
@@ -48,7 +58,8 @@ export class Conversation {
   /** `instructionTokens` come on top of the messages. */
   isTooLong(instructionTokens: number): boolean {
     const { tokens, messages } = this.#counted;
-    const guessed = instructionTokens + estimateTokens(this.messages);
+    const unsentTokens = omittedImages(this.messages).size * tokensOfImage;
+    const guessed = instructionTokens + estimateTokens(this.messages) - unsentTokens;
     const counted = tokens + estimateTokens(this.messages.slice(messages));
     // Some relays under-report tokens, so never go below half of our own estimate.
     const size = tokens ? Math.max(counted, guessed / 2) : guessed;
@@ -69,17 +80,18 @@ export class Conversation {
   }
 
   async replace(messages: Message[]): Promise<void> {
-    await this.#save(this.#transcript.replace(messages));
-    this.messages.splice(0, this.messages.length, ...messages);
+    const stored = await this.#save(this.#transcript.replace(messages));
+    this.messages.splice(0, this.messages.length, ...(stored ?? messages));
     this.#counted = { tokens: 0, messages: 0 };
   }
 
   /** A failed save (a full disk, for example) emits a warning and does not end the run. */
-  async #save(writing: Promise<void>) {
-    await writing.catch((error) => {
+  #save(writing: Promise<Message[]>): Promise<Message[] | undefined> {
+    return writing.catch((error) => {
       const detail = messageOf(error);
       const message = 'This conversation could not be saved.';
       this.#warn({ type: 'warning', category: 'session_save_failed', message, detail });
+      return undefined;
     });
   }
 }

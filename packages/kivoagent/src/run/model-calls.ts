@@ -85,9 +85,9 @@ export class ModelCalls<Call extends BaseCall> {
   /** Images that the provider refuses would fail every later request of the conversation, too. */
   async #callWithImages(): Promise<ModelStep> {
     const { run, route } = this.#settings;
-    const { messages } = this.#conversation;
     const call = (prompt: Message[]) => this.#call(withoutForeignReasoning(prompt, route), true);
-    if (!seesImages(route.model)) return call(withoutImages(messages));
+    if (!seesImages(route.model)) return call(withoutImages(this.#conversation.messages));
+    const messages = await this.#conversation.prompt();
     const step = await call(messages);
     const omittedCount = countImages(messages);
     if (omittedCount === 0 || !isRefusal(step)) return step;

@@ -1,16 +1,62 @@
 // The images in a conversation's messages.
-import { fitImage, type InlineImage, shrinkImage } from '../fit-image.ts';
+import { fitImage, type InlineImage, maxEdge, shrinkImage } from '../fit-image.ts';
 import type { Message } from '../sessions/session-log.ts';
+import { type ImagePart, loadImage, pathOfImage } from '../sessions/stored-images.ts';
 
-type UserPart = Extract<Message, { role: 'user' }>['content'][number];
-type FilePart = Extract<UserPart, { type: 'file' }>;
+type UserMessage = Extract<Message, { role: 'user' }>;
+type UserPart = UserMessage['content'][number];
 
 /** Small enough for any model, and still readable. */
 const smallEdge = 1_000;
 
-export async function imagePart(image: InlineImage): Promise<FilePart> {
+/** Each call sends the newest images again, at most this many. */
+const maxSent = 7;
+/** So many are left out at a time. Until the next ones are, the provider's cache still applies. */
+const batchSize = 4;
+
+export async function imagePart(image: InlineImage): Promise<ImagePart> {
   const { mediaType, data } = await fitImage(image);
   return { type: 'file', mediaType, data: { type: 'data', data } };
+}
+
+/** For an image from a tool, mostly a screenshot. As a JPEG it is a fraction of the size. */
+export async function screenshotPart(image: InlineImage): Promise<ImagePart> {
+  const jpeg = image.mediaType === 'image/png' ? await shrinkImage(image, maxEdge) : undefined;
+  return imagePart(jpeg && jpeg.data.length < image.data.length ? jpeg : image);
+}
+
+/** The older images, which are not sent any more. Those of the user's latest request always are. */
+export function omittedImages(messages: readonly Message[]): Set<UserPart> {
+  const withImages = messages.filter(
+    (message): message is UserMessage =>
+      message.role === 'user' && message.content.some(({ type }) => type === 'file'),
+  );
+  // What a tool has shown to the model has no text.
+  const asked = withImages.findLast(({ content }) => content.some(({ type }) => type === 'text'));
+  const imagesIn = ({ content }: UserMessage) => content.filter(({ type }) => type === 'file');
+  const surplus = withImages.flatMap(imagesIn).length - maxSent;
+  const oldest = withImages
+    .flatMap(imagesIn)
+    .slice(0, Math.ceil(Math.max(0, surplus) / batchSize) * batchSize);
+  return new Set(oldest.filter((part) => !asked?.content.includes(part)));
+}
+
+/** Loads the newest images, and puts a short text in place of the others. */
+export function withRecentImages(messages: readonly Message[], folder: string): Promise<Message[]> {
+  const omitted = omittedImages(messages);
+  const load = async (part: UserPart): Promise<UserPart> => {
+    if (part.type !== 'file') return part;
+    const image = omitted.has(part) ? undefined : await loadImage(folder, part);
+    const path = pathOfImage(folder, part);
+    return image ?? { type: 'text', text: `(an earlier image${path ? `, kept as ${path}` : ''})` };
+  };
+  return Promise.all(
+    messages.map(async (message) =>
+      message.role === 'user'
+        ? { ...message, content: await Promise.all(message.content.map(load)) }
+        : message,
+    ),
+  );
 }
 
 export const countImages = (messages: readonly Message[]): number =>

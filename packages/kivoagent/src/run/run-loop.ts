@@ -12,7 +12,7 @@ import { systemNote, tokensOfText } from './compaction.ts';
 import { Conversation, type Transcript } from './conversation.ts';
 import { cached, ModelCalls } from './model-calls.ts';
 import { describeAnswer, openCallsOf, parseActionResponse, resultMessage } from './open-calls.ts';
-import { imagePart } from './prompt-images.ts';
+import { imagePart, screenshotPart } from './prompt-images.ts';
 import { assistantMessage } from './reasoning.ts';
 import { type CallStart, ToolCalls } from './tool-calls.ts';
 
@@ -226,7 +226,7 @@ export class RunLoop<Call extends BaseCall> {
     if (results.length > 0) await this.#conversation.add(resultMessage(results));
     // Not every protocol allows images in a tool result, so send them as a user message.
     const visible = seesImages(this.#settings.route.model) ? images : [];
-    const content = await Promise.all(visible.map(imagePart));
+    const content = await Promise.all(visible.map(screenshotPart));
     if (content.length > 0) await this.#conversation.add({ role: 'user', content });
     if (!gate) return undefined;
     this.#enter('waiting-user');

@@ -1,9 +1,11 @@
 // A session's JSONL log: one line per message. A context line replaces everything before it in the
 // model's view, so a run only loads the log from the last context line on.
-import { copyFileSync, existsSync, statSync } from 'node:fs';
-import { appendFile, open } from 'node:fs/promises';
+import { createReadStream, existsSync, rmSync, statSync } from 'node:fs';
+import { appendFile, copyFile } from 'node:fs/promises';
 import type { LanguageModelV4Message } from '@ai-sdk/provider';
+import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { asideName, reportDamage, writeAtomic } from '../files/atomic-file.ts';
+import { storeImages } from './stored-images.ts';
 
 export type Message = Exclude<LanguageModelV4Message, { role: 'system' }>;
 
@@ -17,88 +19,100 @@ export type StoredMessage = Extract<Line, { kind: 'message' }>;
 const header = (sessionId: string) =>
   `${JSON.stringify({ kind: 'session', sessionId, created: new Date().toISOString() })}\n`;
 
-export const startLog = (path: string, sessionId: string) => writeAtomic(path, header(sessionId));
+export const imagesFolderOf = (path: string) => path.replace(/(\.jsonl)?$/, '.images');
 
-/** Adds messages in one write. */
-export async function appendMessages(path: string, messages: Message[], partial = false) {
+export function startLog(path: string, sessionId: string): void {
+  writeAtomic(path, header(sessionId));
+  rmSync(imagesFolderOf(path), { recursive: true, force: true });
+}
+
+export function deleteLog(path: string): void {
+  rmSync(path, { force: true });
+  rmSync(imagesFolderOf(path), { recursive: true, force: true });
+}
+
+/** Adds messages in one write, and returns them as they are stored. */
+export async function appendMessages(path: string, messages: readonly Message[], partial = false) {
   const at = new Date().toISOString();
-  const lines = messages.map((message) =>
+  const stored = await storeImages(imagesFolderOf(path), messages);
+  const lines = stored.map((message) =>
     JSON.stringify({ kind: 'message', at, message, ...(partial && { partial }) }),
   );
   await appendFile(path, `${lines.join('\n')}\n`);
+  return stored;
 }
 
-/** Appends a context line and returns its byte offset. */
-export async function appendContext(path: string, messages: Message[]): Promise<number> {
-  const start = existsSync(path) ? statSync(path).size : 0;
-  await appendFile(path, `${JSON.stringify({ kind: 'context', messages })}\n`);
-  return start;
+/** Appends a context line. `contextAt` is its byte offset, `stored` are the messages in it. */
+export async function appendContext(path: string, messages: readonly Message[]) {
+  const stored = await storeImages(imagesFolderOf(path), messages);
+  const contextAt = existsSync(path) ? statSync(path).size : 0;
+  await appendFile(path, `${JSON.stringify({ kind: 'context', messages: stored })}\n`);
+  return { contextAt, stored };
 }
 
 /** Reads the messages that the model sees. `contextAt` is the offset of the last context line. */
-export async function readContext(path: string, sessionId: string, contextAt = 0) {
-  const { lines, wasDamaged } = await readLines(path, sessionId, contextAt);
-  if (contextAt > 0 && (wasDamaged || lines[0]?.kind !== 'context')) {
-    const whole = await readLines(path, sessionId, 0);
-    return { messages: contextOf(whole.lines), wasDamaged: whole.wasDamaged };
+export async function readContext(
+  path: string,
+  sessionId: string,
+  contextAt = 0,
+): Promise<{ messages: Message[]; wasDamaged: boolean }> {
+  if (!existsSync(path)) return { messages: [], wasDamaged: false };
+  let messages: Message[] | undefined = contextAt > 0 ? undefined : [];
+  let wasDamaged = false;
+  for await (const line of readLines(path, contextAt)) {
+    if (line?.kind === 'context') messages = [...line.messages];
+    else if (line?.kind === 'message') messages?.push(line.message);
+    wasDamaged ||= !line;
+    if (!messages) break;
   }
-  return { messages: contextOf(lines), wasDamaged };
-}
-
-function contextOf(lines: Line[]): Message[] {
-  let messages: Message[] = [];
-  for (const line of lines) {
-    if (line.kind === 'context') messages = [...line.messages];
-    if (line.kind === 'message') messages.push(line.message);
-  }
-  return messages;
+  if (contextAt > 0 && (!messages || wasDamaged)) return readContext(path, sessionId);
+  if (wasDamaged) await repair(path, sessionId);
+  return { messages: messages ?? [], wasDamaged };
 }
 
 /** Reads all messages, including those replaced by compaction. */
-export async function readHistory(path: string, sessionId: string): Promise<StoredMessage[]> {
-  const { lines } = await readLines(path, sessionId, 0);
-  return lines.filter((line) => line.kind === 'message');
+export async function* readHistory(path: string): AsyncGenerator<StoredMessage> {
+  for await (const line of readLines(path)) if (line?.kind === 'message') yield line;
 }
 
-async function readLines(path: string, sessionId: string, start: number) {
-  if (!existsSync(path)) return { lines: [], wasDamaged: false };
-  const texts = (await readFrom(path, start)).split('\n');
-  const lines: Line[] = [];
-  let damaged = texts.pop() === '' ? 0 : 1;
-  for (const text of texts) {
+/** Keeps a copy of the file, and rewrites it with the lines that can be read. */
+async function repair(path: string, sessionId: string): Promise<void> {
+  const copyPath = asideName(path);
+  await copyFile(path, copyPath);
+  reportDamage(path, copyPath);
+  const content = async function* () {
+    yield header(sessionId);
+    for await (const line of readLines(copyPath)) {
+      if (line && line.kind !== 'session') yield `${JSON.stringify(line)}\n`;
+    }
+  };
+  await atomicWrite(path, content(), { mode: 0o600 });
+}
+
+/** Undefined stands for a damaged line. A crash can also leave a last one without an end. */
+async function* readLines(path: string, start = 0): AsyncGenerator<Line | undefined> {
+  for await (const bytes of readByLine(path, start)) {
+    let line: Line | undefined;
     try {
-      lines.push(JSON.parse(text));
-    } catch {
-      damaged += 1;
-    }
+      if (bytes.at(-1) === lineEnd) line = JSON.parse(`${bytes}`);
+    } catch {}
+    yield line;
   }
-  // A crash can leave a partial line. Back up the file and rewrite it with the valid lines.
-  if (damaged > 0 && start === 0) {
-    const copyPath = asideName(path);
-    copyFileSync(path, copyPath);
-    reportDamage(path, copyPath);
-    const kept = lines
-      .filter((line) => line.kind !== 'session')
-      .map((line) => JSON.stringify(line));
-    writeAtomic(path, header(sessionId) + kept.map((line) => `${line}\n`).join(''));
-  }
-  return { lines, wasDamaged: damaged > 0 };
 }
 
-async function readFrom(path: string, start: number): Promise<string> {
-  const file = await open(path);
-  try {
-    const { size } = await file.stat();
-    if (start >= size) return '';
-    const bytes = Buffer.alloc(size - start);
-    let filled = 0;
-    while (filled < bytes.length) {
-      const { bytesRead } = await file.read(bytes, filled, bytes.length - filled, start + filled);
-      if (bytesRead === 0) break;
-      filled += bytesRead;
+const lineEnd = 10;
+
+/** Each line with its end. The file may be larger than the longest string. */
+async function* readByLine(path: string, start: number): AsyncGenerator<Buffer> {
+  let begun: Buffer[] = [];
+  for await (const chunk of createReadStream(path, { start, highWaterMark: 2 ** 20 })) {
+    let from = 0;
+    for (let end = chunk.indexOf(lineEnd); end >= 0; end = chunk.indexOf(lineEnd, from)) {
+      yield Buffer.concat([...begun, chunk.subarray(from, end + 1)]);
+      begun = [];
+      from = end + 1;
     }
-    return bytes.toString('utf8', 0, filled);
-  } finally {
-    await file.close();
+    if (from < chunk.length) begun.push(chunk.subarray(from));
   }
+  if (begun.length > 0) yield Buffer.concat(begun);
 }

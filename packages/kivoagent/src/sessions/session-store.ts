@@ -1,18 +1,21 @@
 // The sessions of every app: a small list file for each app, and a log for each session.
 import { randomUUID } from 'node:crypto';
-import { closeSync, existsSync, openSync, readdirSync, readSync, rmSync } from 'node:fs';
+import { closeSync, existsSync, openSync, readdirSync, readSync } from 'node:fs';
 import { join } from 'node:path';
 import { readJson, writeAtomic } from '../files/atomic-file.ts';
 import type { HistoryMessage, SessionEntry, TextSource } from '../interface.ts';
-import { displayHistory } from './display-history.ts';
+import { displayedMessage } from './display-history.ts';
 import {
   appendContext,
   appendMessages,
+  deleteLog,
+  imagesFolderOf,
   type Message,
   readContext,
   readHistory,
   startLog,
 } from './session-log.ts';
+import { containsImage } from './stored-images.ts';
 
 interface StoredEntry extends SessionEntry {
   /** Where the log's last context line begins. */
@@ -109,7 +112,7 @@ export class SessionStore {
       list.sessions.splice(list.sessions.indexOf(entry), 1);
       leave(list, sessionId);
     });
-    rmSync(this.#logPath(appId, sessionId), { force: true });
+    deleteLog(this.#logPath(appId, sessionId));
   }
 
   clear(appId: string): void {
@@ -160,30 +163,48 @@ export class SessionStore {
     return this.#read(appId).sessions.some((entry) => entry.sessionId === sessionId);
   }
 
-  context(appId: string, sessionId: string) {
+  async context(appId: string, sessionId: string) {
     const entry = this.#read(appId).sessions.find((one) => one.sessionId === sessionId);
-    return readContext(this.#logPath(appId, sessionId), sessionId, entry?.contextAt);
+    const path = this.#logPath(appId, sessionId);
+    const { messages, wasDamaged } = await readContext(path, sessionId, entry?.contextAt);
+    // Logs of older versions contain the images, which every run would read again.
+    const hasOldForm = messages.some(containsImage);
+    return {
+      messages: hasOldForm ? await this.replaceContext(appId, sessionId, messages) : messages,
+      wasDamaged,
+    };
   }
 
   async history(appId: string, sessionId: string): Promise<HistoryMessage[]> {
-    return displayHistory(await readHistory(this.#logPath(appId, sessionId), sessionId));
+    const history: HistoryMessage[] = [];
+    for await (const stored of readHistory(this.#logPath(appId, sessionId))) {
+      const message = displayedMessage(stored);
+      if (message) history.push(message);
+    }
+    return history;
+  }
+
+  imagesFolder(appId: string, sessionId: string): string {
+    return imagesFolderOf(this.#logPath(appId, sessionId));
   }
 
   async append(appId: string, sessionId: string, messages: Message[], partial = false) {
-    await appendMessages(this.#logPath(appId, sessionId), messages, partial);
+    const stored = await appendMessages(this.#logPath(appId, sessionId), messages, partial);
     this.#changeEntry(appId, sessionId, (entry) => {
       entry.updated = new Date().toISOString();
       entry.messageCount += messages.filter((message) => message.role !== 'tool').length;
       entry.title ||= titleFrom(messages);
     });
+    return stored;
   }
 
   /** Replaces the messages that the model sees; the full history stays in the log. */
   async replaceContext(appId: string, sessionId: string, messages: Message[]) {
-    const contextAt = await appendContext(this.#logPath(appId, sessionId), messages);
+    const { contextAt, stored } = await appendContext(this.#logPath(appId, sessionId), messages);
     this.#changeEntry(appId, sessionId, (entry) => {
       entry.contextAt = contextAt;
     });
+    return stored;
   }
 
   #logPath(appId: string, sessionId: string) {

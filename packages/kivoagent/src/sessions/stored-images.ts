@@ -1,0 +1,56 @@
+// The images of a conversation: files in a folder beside its log, in which only their names stand.
+import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { mkdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import type { Message } from './session-log.ts';
+
+type UserPart = Extract<Message, { role: 'user' }>['content'][number];
+export type ImagePart = Extract<UserPart, { type: 'file' }>;
+
+const isInline = (part: UserPart): part is ImagePart =>
+  part.type === 'file' && part.data.type === 'data';
+
+/** Whether an image is in the message itself. */
+export const containsImage = ({ role, content }: Message): boolean =>
+  role === 'user' && content.some(isInline);
+
+/** Replaces each image in the messages with a reference to its file. */
+export const storeImages = (folder: string, messages: readonly Message[]): Promise<Message[]> =>
+  Promise.all(
+    messages.map(async (message) => {
+      if (message.role !== 'user' || !containsImage(message)) return message;
+      const content = message.content.map((part) => (isInline(part) ? store(folder, part) : part));
+      return { ...message, content: await Promise.all(content) };
+    }),
+  );
+
+async function store(folder: string, part: ImagePart): Promise<ImagePart> {
+  const bytes = bytesOf(part);
+  const hash = createHash('sha256').update(bytes).digest('hex').slice(0, 32);
+  const name = `${hash}.${part.mediaType.replace(/^.*\/|\W/g, '')}`;
+  if (!existsSync(join(folder, name))) {
+    await mkdir(folder, { recursive: true });
+    await atomicWrite(join(folder, name), bytes, { mode: 0o600 });
+  }
+  return { ...part, data: { type: 'reference', reference: { name } } };
+}
+
+function bytesOf({ data }: ImagePart): Uint8Array {
+  if (data.type !== 'data') return new Uint8Array();
+  return typeof data.data === 'string' ? Buffer.from(data.data, 'base64') : data.data;
+}
+
+/** Undefined for an image that is not stored. */
+export function pathOfImage(folder: string, { data }: ImagePart): string | undefined {
+  return data.type === 'reference' ? join(folder, data.reference.name ?? '') : undefined;
+}
+
+/** The image with its content; undefined if its file is gone. */
+export async function loadImage(folder: string, part: ImagePart): Promise<ImagePart | undefined> {
+  const path = pathOfImage(folder, part);
+  if (!path) return part;
+  const bytes = await readFile(path).catch(() => undefined);
+  return bytes && { ...part, data: { type: 'data', data: bytes.toString('base64') } };
+}
