@@ -1,4 +1,24 @@
-// What an app has to know before it runs programs. It goes with the calls for that, which few apps need.
+// What an app has to know before it makes calls that few apps need. It goes with those calls.
+
+const ASKING =
+  'The user is asked before each new device or address, so start from a button and show a refusal.';
+
+const REPLIES =
+  'The calls answer `{ ok: true, data }` or `{ ok: false, code, hint }`. Poll `drain` or `snapshot`';
+
+export const DEVICE_RULES = `\
+${ASKING}
+
+- Serial, USB and HID: declare \`serial\`, \`usb\` or \`hid\`, and use \`navigator.serial\`, \`navigator.usb\` or \`navigator.hid\`. Pass filters: the first match is offered. There are no plug events, and a HID report's id stays its first byte.
+- ${REPLIES}; Bluetooth events also arrive as the window event \`kivostrell:event\`.`;
+
+export const NETWORK_RULES = `\
+${ASKING}
+
+- ${REPLIES}; WebRTC events also arrive as the window event \`kivostrell:event\`.
+- A socket to this computer needs \`local_network\`, any other \`lan_socket\`. Never sweep a network: the 16th host in 30 s blocks the app for 5 minutes.
+- To accept WebSockets, declare \`lan_listen\` and \`"listen_ports": [8080]\`. \`await kivostrell.ws.listen({ port })\` gives a server with \`onConnection\` and \`close\`; a connection has \`onMessage\`, \`send\` and \`close\`.`;
+
 export const PROGRAM_RULES = `\
 Declare each one in the manifest, as in \`"binaries": [{ "name": "git", "source": "system" }]\`; no other runs. It gets \`command\` (that name) and \`args\`, without a shell, in the app's own files folder. All of them end when the app is closed. The user is asked once, before the first one runs; after a refusal the call answers \`PERMISSION_DENIED\`.
 
