@@ -105,6 +105,8 @@ export interface EngineCalls {
   /** Aborts the calling frame's run. */
   'kivoagent:abort': () => void;
   'kivoagent:confirm-action': (toolCallId: string, approved: boolean) => Ok;
+  /** Drops what the active session's interrupted run had changed. */
+  'kivoagent:start-over': (appId: string) => Ok;
 
   'kivoagent:get-history': (appId: string) => unknown;
   'kivoagent:clear-session': (appId: string) => Ok;
@@ -179,6 +181,7 @@ export const engineApi = {
   kivoagentInjectSyntheticToolTurn: call('kivoagent:inject-synthetic-tool-turn'),
   kivoagentSessionList: call('kivoagent:session-list'),
   kivoagentSessionHistory: call('kivoagent:session-history'),
+  kivoagentStartOver: call('kivoagent:start-over'),
   kivoagentSessionCreate: call('kivoagent:session-create'),
   kivoagentSessionSwitch: call('kivoagent:session-switch'),
   kivoagentSessionRename: call('kivoagent:session-rename'),

@@ -13,6 +13,7 @@ import {
   clearBrokenMark,
   findVersionBefore,
   markAsBroken,
+  noteResult,
   undoRun,
 } from '../engine-bridge/runs/kept-versions.ts';
 import { emitKivoAgentAppInstalled } from '../engine-bridge/side-channels.ts';
@@ -24,6 +25,8 @@ import { checkDelivery } from './check-delivery.ts';
 
 export function registerDeliveryIPC(): void {
   handle('app-delivery:check', async (appId, round, runId) => {
+    // The shell may have added a manifest, or applied a patch.
+    await noteResult(appId);
     const check = await checkDelivery(appId, round);
     if (check.defects?.isBroken) await markAsBroken(appId, runId);
     const [before, now] = await Promise.all(

@@ -7,6 +7,7 @@ import { sanitizeAppId } from '../app-home/app-paths.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
 import { requireEngine } from './engine-bridge.ts';
 import { getKivoAgentSessionDir } from './engine-folders.ts';
+import { dropAllWork } from './runs/interrupted-work.ts';
 
 const sessionIdPattern = /^[A-Za-z0-9_.:-]{1,128}$/;
 
@@ -15,6 +16,12 @@ export function registerEngineSessions(): void {
   handle('kivoagent:clear-session', async (appId) => {
     if (!appId) throw new Error('appId required');
     await requireEngine().clearSession(appId);
+    return { ok: true };
+  });
+
+  handle('kivoagent:start-over', async (appId) => {
+    const sessionId = await requireEngine().getActiveSessionId(appId);
+    if (sessionId) await dropAllWork(sessionId);
     return { ok: true };
   });
 
@@ -70,6 +77,7 @@ export function registerEngineSessions(): void {
   });
   handle('kivoagent:session-delete', async (appId, sessionId) => {
     await requireEngine().deleteSession(appId, sessionId);
+    await dropAllWork(sessionId);
     return { ok: true };
   });
 }

@@ -19,10 +19,7 @@ import { runTrashGCForAllApps } from '../app-branch/trash-gc.ts';
 import { getAppContainerDir, getAppsRoot, resolveAppDir } from '../app-home/app-paths.ts';
 import { getAppBranchState } from '../app-lifecycle/branch-requests.ts';
 import { getUserDataDir } from '../core/paths.ts';
-import {
-  restoreInterruptedWork,
-  setAsideInterruptedWork,
-} from '../engine-bridge/runs/kept-versions.ts';
+import { putBackWork, setAsideWork } from '../engine-bridge/runs/interrupted-work.ts';
 import { snapshotBegin } from '../engine-bridge/runs/kivo-snapshot.ts';
 import { seedPresetApps } from '../package-transfer/seed-presets.ts';
 import { buildInstallHooks } from './install-hooks.ts';
@@ -109,7 +106,7 @@ const operations: [string, () => Promise<unknown>][] = [
   ['preset update', () => seedPreset('9.0.0')],
   ['merge', merge],
   ['discard', discard],
-  ['"Continue"', () => restoreInterruptedWork(appId)],
+  ['"Continue"', () => putBackWork(appId, 'chat')],
 ];
 
 /** A new release may replace an older one that the user has not changed. */
@@ -125,7 +122,7 @@ test.each(
     await begin();
     await snapshotBegin(appId, 'broken-run');
     edit('half done');
-    await setAsideInterruptedWork(appId, 'broken-run');
+    await setAsideWork(appId, 'broken-run', 'chat');
     await change();
     asked = [];
     await operate();
@@ -143,11 +140,11 @@ test('"Continue" finds the work of a broken run after the trash was collected an
   edit('mine');
   await snapshotBegin(appId, 'broken-run');
   edit('half done');
-  await setAsideInterruptedWork(appId, 'broken-run');
+  await setAsideWork(appId, 'broken-run', 'chat');
   await runTrashGCForAllApps(getAppsRoot());
   await merge();
   expect(readFiles(resolveAppDir(appId))['index.html']).toBe('mine');
-  await restoreInterruptedWork(appId);
+  await putBackWork(appId, 'chat');
   expect(readFiles(resolveAppDir(appId))['index.html']).toBe('half done');
 });
 

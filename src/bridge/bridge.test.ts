@@ -312,15 +312,6 @@ test('the chat says who ended a run: the user, or a merge of its app', async () 
   await sendMessage('Three', main);
   emit(requests.at(-1), ended('', { reason: 'aborted', endedBy: 'merge' }));
   await vi.waitFor(() => expect(texts().at(-1)).toContain('because the app was merged'));
-  await sendMessage('Four', main);
-  await sendMessage('Five', main);
-  emit(requests.at(-1), ended('', { reason: 'aborted', resumable: true }));
-  await vi.waitFor(() => expect(requests.at(-1)?.message).toBe('Five'));
-  expect(texts().slice(-3)).toEqual([
-    'user: Four',
-    'user: Five',
-    'assistant: Your earlier request was interrupted, and what it had changed is undone.',
-  ]);
 });
 
 test("a stop ends the chat's build, but not a creation in the app builder", async () => {

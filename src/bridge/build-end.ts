@@ -28,6 +28,8 @@ export async function endBuild(
     }
     return failBuild(run);
   }
+  // Also those that the run found finished.
+  for (const appId of ended.resumedAppIds ?? []) run.build.noteChange(appId);
   const isWaiting = ended.waitingFor !== undefined || runs.isPaused(run.appId);
   const deliveries = new Map(run.build.deliveries);
   const owesApp = isDeliveryRepair(run) || (isBuildRun(run) && !findInstalledApp(run.appId));
@@ -66,7 +68,6 @@ function endWithoutApp({ build, agentId }: CurrentRun, finalText: string): void 
 /** For a run that broke off. */
 export function failBuild(run: CurrentRun): void {
   if (isDeliveryRepair(run)) abandonRepair(run.appId);
-  run.build.noteInterruption();
   const { session } = run.build;
   if (session) useBuildProgress.getState().setError('kivoagent', session.appId);
 }

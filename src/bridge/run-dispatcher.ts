@@ -110,9 +110,7 @@ export class RunDispatcher {
   }
 
   /** Also asks whether to resume the run, unless another one follows. */
-  finishInterrupted({ appId, agentId, source }: CurrentRun): void {
-    // The next message takes the place of the question, and discards what the run had changed.
-    if (source === 'chat' && !this.waiting.isEmpty) addNotice(agentId, t('bridge.runUndone'));
+  finishInterrupted({ appId, agentId }: CurrentRun): void {
     // Saved in one step with the end of the run: a program that quits may close the page right after.
     set({ resumableAppId: appId });
     if (!this.finish()) offerResume(appId, agentId);

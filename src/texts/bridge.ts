@@ -50,10 +50,6 @@ export const bridgeTexts = defineTexts({
   },
   endedByDelete: { en: 'Stopped, because the app was deleted.', zh: '已停止：应用被删除了。' },
   runInterrupted: { en: 'The task was interrupted. Continue?', zh: '任务中断了，要继续吗？' },
-  runUndone: {
-    en: 'Your earlier request was interrupted, and what it had changed is undone.',
-    zh: '你之前的请求被中断了，它所做的改动已撤销。',
-  },
   floodHint: {
     en: 'Split long tasks, or start a new session with /new',
     zh: '建议拆分长任务或 /new 开启新会话',

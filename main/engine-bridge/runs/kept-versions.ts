@@ -1,6 +1,5 @@
-// Versions of an app's branch copy that outlive a run: the one before a change that may still be
-// rejected, and the unfinished work of a run that may be resumed. They lie in the app's trash until
-// the next start.
+// An app's branch copy as it was before a change that may still be rejected. It lies in the app's trash
+// until the next start.
 import { existsSync, statSync } from 'node:fs';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -14,21 +13,45 @@ import {
   sanitizeAppId,
 } from '../../app-home/app-paths.ts';
 import { withContainerLock } from '../../app-home/container-lock.ts';
-import { copyAppTo, moveSnapshotTo, restoreAppFrom, snapshotRollback } from './kivo-snapshot.ts';
+import { moveSnapshotTo, restoreAppFrom } from './kivo-snapshot.ts';
 
-/** By app: the run that changed it, and which branch folder that was. */
-const versionsBefore = new Map<string, { runId: string; folderId: string }>();
-/** By app: what its branch copy was like after the interrupted run was rolled back. */
-const statesAtInterruption = new Map<string, string>();
+interface KeptVersion {
+  runId: string;
+  /** What the run and its repairs have left. */
+  result: string;
+}
+
+/** By app. */
+const versionsBefore = new Map<string, KeptVersion>();
 
 /** Keeps the run's snapshot for `undoRun`. Call it right before the commit. */
 export function keepVersionBefore(appId: string, runId: string): Promise<void> {
-  return attempt(appId, async () => {
+  return whileLocked(appId, async () => {
     versionsBefore.delete(appId);
     await clearBrokenMark(appId);
     if (await moveSnapshotTo(appId, runId, await emptyPlace(appId, 'before-run'))) {
-      versionsBefore.set(appId, { runId, folderId: branchFolderId(appId) });
+      versionsBefore.set(appId, { runId, result: await describeResult(appId) });
     }
+  });
+}
+
+/** The run's delivery, or a repair, has changed the app once more. */
+export function noteResult(appId: string): Promise<void> {
+  const id = sanitizeAppId(appId);
+  return whileLocked(id, async () => {
+    const kept = versionsBefore.get(id);
+    if (!kept) return;
+    kept.result = await describeResult(id);
+    const mark = placeOf(id, 'broken-mark');
+    if (existsSync(mark)) await writeFile(mark, kept.result);
+  });
+}
+
+/** Before a repair: what the user has changed since must not be taken back with it. */
+export function forgetIfChanged(appId: string): Promise<void> {
+  return whileLocked(appId, async () => {
+    const kept = versionsBefore.get(appId);
+    if (kept && kept.result !== (await describeResult(appId))) versionsBefore.delete(appId);
   });
 }
 
@@ -38,16 +61,17 @@ export const findVersionBefore = (appId: string, runId: string): string | undefi
     ? placeOf(sanitizeAppId(appId), 'before-run')
     : undefined;
 
-/** Takes back a committed run and its repairs. False if the earlier version is no longer known. */
+/**
+ * Takes back a committed run and its repairs. False if the earlier version is no longer known, or the
+ * app was changed since: by the user, or by a merge, discard or install.
+ */
 export function undoRun(appId: string, runId: string): Promise<boolean> {
   const id = sanitizeAppId(appId);
   return withContainerLock(id, async () => {
     const kept = versionsBefore.get(id);
     const folder = placeOf(id, 'before-run');
-    // A merge, discard or install has replaced the branch folder, and must not be undone.
-    if (kept?.runId !== runId || !existsSync(folder) || kept.folderId !== branchFolderId(id)) {
-      return false;
-    }
+    if (kept?.runId !== runId || !existsSync(folder)) return false;
+    if (kept.result !== (await describeResult(id))) return false;
     versionsBefore.delete(id);
     await restoreAppFrom(id, folder);
     return true;
@@ -64,9 +88,9 @@ export function forgetVersionBefore(appId: string): Promise<void> {
 /** The run has left an app that cannot start. Unless that is repaired, the next start undoes it. */
 export function markAsBroken(appId: string, runId: string): Promise<void> {
   const id = sanitizeAppId(appId);
-  return attempt(id, async () => {
+  return whileLocked(id, async () => {
     const kept = versionsBefore.get(id);
-    if (kept?.runId === runId) await writeFile(placeOf(id, 'broken-mark'), kept.folderId);
+    if (kept?.runId === runId) await writeFile(placeOf(id, 'broken-mark'), kept.result);
   });
 }
 
@@ -77,50 +101,21 @@ export const clearBrokenMark = (appId: string) =>
 export async function undoBrokenRuns(): Promise<void> {
   for (const appId of await listAppIds()) {
     const folder = placeOf(appId, 'before-run');
-    const interrupted = placeOf(appId, 'interrupted-run');
-    // Runs wait for this function, so a file that another program holds open must not make it fail.
-    await attempt(appId, () => rm(interrupted, { recursive: true, force: true }));
     if (!existsSync(folder)) continue;
-    await attempt(appId, async () => {
-      const brokenFolderId = await readFile(placeOf(appId, 'broken-mark'), 'utf8').catch(() => '');
-      if (brokenFolderId === branchFolderId(appId)) await restoreAppFrom(appId, folder);
+    await whileLocked(appId, async () => {
+      const broken = await readFile(placeOf(appId, 'broken-mark'), 'utf8').catch(() => '');
+      // Marks of older versions only name the folder.
+      if (broken && (await describeResult(appId)).startsWith(broken)) {
+        await restoreAppFrom(appId, folder);
+      }
       await clearBrokenMark(appId);
       await rm(folder, { recursive: true, force: true });
     });
   }
 }
 
-/** Rolls the run back, and keeps what it had written for `restoreInterruptedWork`. */
-export async function setAsideInterruptedWork(appId: string, runId: string): Promise<void> {
-  statesAtInterruption.delete(appId);
-  let isKept = false;
-  await attempt(appId, async () => {
-    await copyAppTo(appId, await emptyPlace(appId, 'interrupted-run'));
-    isKept = true;
-  });
-  await snapshotRollback(appId, runId);
-  if (!isKept) return;
-  await attempt(appId, async () => {
-    statesAtInterruption.set(appId, await describeBranch(appId));
-  });
-}
-
-/**
- * Does nothing if the app was changed meanwhile, for example by an install: the kept work is based on
- * the older version. The caller's run must hold the app.
- */
-export function restoreInterruptedWork(appId: string): Promise<void> {
-  return attempt(appId, async () => {
-    const folder = placeOf(appId, 'interrupted-run');
-    const stateThen = statesAtInterruption.get(appId);
-    statesAtInterruption.delete(appId);
-    if (!existsSync(folder) || stateThen !== (await describeBranch(appId))) return;
-    await restoreAppFrom(appId, folder);
-  });
-}
-
 /** A merge or discard makes a new folder, but it changes nothing if the files stay the same. */
-async function describeBranch(appId: string): Promise<string> {
+export async function describeBranch(appId: string): Promise<string> {
   const folder = resolveAppDir(appId);
   return `${await hashAuthoredFiles(folder)} ${readAppVersion(folder)}`;
 }
@@ -129,7 +124,6 @@ async function describeBranch(appId: string): Promise<string> {
 const names = {
   'before-run': '.before-run',
   'broken-mark': '.broken-mark',
-  'interrupted-run': '.interrupted-run',
 };
 type Kind = keyof typeof names;
 
@@ -143,10 +137,11 @@ async function emptyPlace(appId: string, kind: Kind): Promise<string> {
   return folder;
 }
 
-function branchFolderId(appId: string): string {
+async function describeResult(appId: string): Promise<string> {
   const stats = statSync(resolveAppDir(appId), { bigint: true, throwIfNoEntry: false });
-  return `${stats?.ino} ${stats?.birthtimeNs}`;
+  return `${stats?.ino} ${stats?.birthtimeNs} ${await describeBranch(appId)}`;
 }
 
-const attempt = (appId: string, work: () => Promise<void>) =>
+/** Never fails: runs wait for this, and another program may hold a file open. */
+export const whileLocked = (appId: string, work: () => Promise<void>): Promise<void> =>
   withContainerLock(appId, work).catch((error) => console.warn(`[kept-versions] ${appId}:`, error));

@@ -117,6 +117,9 @@ export async function copyAppTo(appId: string, target: string): Promise<void> {
   await copyTree(resolveAppDir(appId), target, isLeftAlone);
 }
 
+export const copySavedApp = (folder: string, target: string): Promise<void> =>
+  copyTree(folder, target, () => false);
+
 /** Uses up the folder. It becomes a snapshot first, so that a crash cannot leave half a restore. */
 export async function restoreAppFrom(appId: string, folder: string): Promise<void> {
   const runId = 'kept-version';

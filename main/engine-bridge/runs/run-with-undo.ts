@@ -1,12 +1,18 @@
 // All runs that change apps go through here: a run's changes are kept or rolled back as a whole.
 import { mkdir } from 'node:fs/promises';
-import type { KivoAgentEngine, KivoAgentEvent, RunRequest } from '@kivostrell/kivoagent';
+import type {
+  KivoAgentEngine,
+  KivoAgentEvent,
+  RunEndedEvent,
+  RunRequest,
+} from '@kivostrell/kivoagent';
 import type { ChatRunKind } from '../../../contracts/ipc/engine.ts';
 import { readAppBundle } from '../agent-files.ts';
 import { getKivoAgentWorkspaceDir, getRunDir } from '../engine-folders.ts';
 import { instructionsFor } from '../stable-copy.ts';
 import { relocateUploadedFiles } from '../uploads/relocate-uploads.ts';
-import { restoreInterruptedWork } from './kept-versions.ts';
+import { dropWork, listInterruptedApps, putBackWork } from './interrupted-work.ts';
+import { describeBranch } from './kept-versions.ts';
 import { recordRunEndedToLedger } from './run-ledger.ts';
 import { inScope } from './run-scope.ts';
 import { beginWritingRun, type Settlement, type WritingRun } from './writing-run.ts';
@@ -16,8 +22,8 @@ type UndoableRequest = Omit<
   'appDir' | 'workspaceDir' | 'guideBundle' | 'appAgentInstructions' | 'signal'
 > & { runId: string };
 
-/** By conversation: the apps whose changes were set aside when its last run broke off. */
-const interruptedApps = new Map<string, string[]>();
+/** The apps in which an earlier run's unfinished work is back, each with its state then. */
+type Resumed = ReadonlyMap<string, string>;
 
 /**
  * Yields the run's events up to `run_ended`. If the consumer stops earlier, the run is rolled back.
@@ -34,7 +40,8 @@ export async function* runWithUndo(
   const work = await beginWritingRun(appId, runId, stop);
   let hasFailed = false;
   try {
-    if (chatKind === 'resume') await resumeWork(work, interruptedApps.get(appId) ?? []);
+    const resumed: Resumed =
+      chatKind && chatKind !== 'repair' ? await resumeWork(engine, work, request) : new Map();
     // Programs start in this folder.
     await mkdir(appDir, { recursive: true });
     const events = engine.run({
@@ -44,6 +51,7 @@ export async function* runWithUndo(
       workspaceDir: getKivoAgentWorkspaceDir(),
       guideBundle: (await readAppBundle(appId)) ?? undefined,
       appAgentInstructions: instructionsFor({ appId, op }),
+      resumedAppIds: [...resumed.keys()],
       signal: stop.signal,
     });
     for await (const event of inScope(events, () => ({ op, appId, runContext, work }))) {
@@ -55,10 +63,18 @@ export async function* runWithUndo(
       recordRunEndedToLedger(event, { appId, runId });
       // Settle before yielding: the consumer may start the next run, which our rollback must not
       // undo.
-      const settlement = settlementOf(event.reason, hasFailed, chatKind);
-      if (chatKind) interruptedApps.set(appId, settlement === 'set-aside' ? work.appIds : []);
-      await work.settle(settlement);
-      yield { ...event, ...(work.endedBy && { endedBy: work.endedBy }) };
+      // The engine also ends runs by itself, when the program quits.
+      const settlement = stop.signal.aborted
+        ? 'roll-back'
+        : settlementOf(event, hasFailed, chatKind);
+      const left =
+        chatKind === 'resume' ? [] : await findUntouched(resumed, appId, event.finalText);
+      await work.settle(settlement, left);
+      const resumedAppIds = [...resumed.keys()].filter((one) => !left.includes(one));
+      if (typeof settlement === 'string' && settlement !== 'roll-back') {
+        for (const one of resumedAppIds) await dropWork(one, event.sessionId);
+      }
+      yield { ...event, resumedAppIds, ...(work.endedBy && { endedBy: work.endedBy }) };
       // The engine's remaining clean-up is not part of the run.
       return;
     }
@@ -68,21 +84,43 @@ export async function* runWithUndo(
 }
 
 function settlementOf(
-  reason: string,
+  { reason, sessionId }: RunEndedEvent,
   hasFailed: boolean,
   chatKind: ChatRunKind | undefined,
 ): Settlement {
-  if (reason === 'aborted') return 'roll-back';
-  if (!chatKind) return hasFailed ? 'roll-back' : 'commit';
-  if (hasFailed || reason !== 'completed') return 'set-aside';
+  const isDone = reason === 'completed' && !hasFailed;
+  if (!chatKind) return hasFailed || reason === 'aborted' ? 'roll-back' : 'commit';
+  if (!isDone) return sessionId ? { setAsideFor: sessionId } : 'roll-back';
   // A rejected repair goes back to the version before the request, not to the one that it repaired.
-  return chatKind === 'repair' ? 'commit' : 'commit-undoably';
+  return chatKind === 'repair' ? 'commit-repair' : 'commit-undoably';
 }
 
-async function resumeWork(work: WritingRun, appIds: string[]): Promise<void> {
-  for (const appId of appIds) {
-    if (await work.take(appId)) await restoreInterruptedWork(appId);
+async function resumeWork(
+  engine: KivoAgentEngine,
+  work: WritingRun,
+  { appId, sessionId }: UndoableRequest,
+): Promise<Resumed> {
+  const conversation = sessionId ?? (await engine.getActiveSessionId(appId)) ?? '';
+  const resumed = new Map<string, string>();
+  for (const one of await work.takeFree(await listInterruptedApps(conversation))) {
+    if (await putBackWork(one, conversation)) resumed.set(one, await describeBranch(one));
   }
+  return resumed;
+}
+
+/**
+ * The message may have been about something else: the agent has neither changed these apps nor said
+ * that they are ready. Their work goes on waiting.
+ */
+async function findUntouched(resumed: Resumed, ownAppId: string, answer: string) {
+  const untouched: string[] = [];
+  for (const [appId, state] of resumed) {
+    const isReady = new RegExp(`KIVO_APP_READY:.*"${RegExp.escape(appId)}"`).test(answer);
+    if (appId !== ownAppId && !isReady && state === (await describeBranch(appId))) {
+      untouched.push(appId);
+    }
+  }
+  return untouched;
 }
 
 async function withUploadsNearby(

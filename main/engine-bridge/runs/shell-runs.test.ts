@@ -1,13 +1,17 @@
 import { existsSync } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { KivoAgentEngine, KivoAgentEvent } from '@kivostrell/kivoagent';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { MAX_EVENTS } from '../../../contracts/engine/limits.ts';
+import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import type { ChatRunKind, RoutedAgentEvent } from '../../../contracts/ipc/engine.ts';
 import { useTemporaryUserData } from '../../../testing/user-data.ts';
 import { resolveAppDir } from '../../app-home/app-paths.ts';
 import type { Caller } from '../../ipc/registry.ts';
+import { dropAllWork, listInterruptedApps } from './interrupted-work.ts';
+import { undoBrokenRuns, undoRun } from './kept-versions.ts';
+import { runOpContext } from './run-scope.ts';
 import { rejoinRun, runForShell } from './shell-runs.ts';
 
 const appId = 'app.local.notes';
@@ -20,23 +24,31 @@ beforeEach(async () => {
   received.length = 0;
 });
 
-const ended = { type: 'run_ended', reason: 'completed', stats: {} } as KivoAgentEvent;
+const ended = {
+  type: 'run_ended',
+  reason: 'completed',
+  sessionId: 'session',
+  finalText: '',
+  stats: {},
+} as unknown as KivoAgentEvent;
 
 /** Runs a fake engine that writes a file and then emits these events. */
 async function collect(
   emit: (signal?: AbortSignal) => Iterable<KivoAgentEvent>,
   onEvent = () => {},
   kind: ChatRunKind = 'request',
+  { chat = appId, write = async () => writeFile(made(), 'x') } = {},
 ) {
   const engine = {
+    getActiveSessionId: async () => 'session',
     async *run({ signal }: { signal: AbortSignal }) {
-      if (kind !== 'resume') await writeFile(made(), 'x');
+      if (kind !== 'resume') await write();
       yield* emit(signal);
     },
   } as unknown as KivoAgentEngine;
   const request = {
     message: 'Go',
-    appId,
+    appId: chat,
     op: 'create' as const,
     runId: 'r',
     locale: 'en' as const,
@@ -101,6 +113,56 @@ test('work that a refusal or a limit cut short is put back when the run is conti
   await collect(() => [refusal, cutShort], look, 'resume');
   await collect(() => [ended], look, 'resume');
   expect(wasThere).toEqual([true, false, true]);
+});
+
+test('interrupted work waits for the message that goes on with it, also after a restart', async () => {
+  const cutShort = { ...ended, reason: 'max_rounds' } as KivoAgentEvent;
+  const say = (answer: KivoAgentEvent, write: () => Promise<void>) =>
+    collect(() => [answer], undefined, 'request', { chat: MAIN_CHAT_APP_ID, write });
+  const writeApp = async (text = 'x') => {
+    await runOpContext.getStore()?.work?.take(appId);
+    await mkdir(resolveAppDir(appId), { recursive: true });
+    await writeFile(made(), text);
+  };
+  const wasThere: boolean[] = [];
+  const look = async () => void wasThere.push(existsSync(made()));
+  await say(cutShort, writeApp);
+  await undoBrokenRuns();
+  await say(ended, look);
+  expect([wasThere, existsSync(made())]).toEqual([[true], false]);
+  expect(received.at(-1)).toMatchObject({ resumedAppIds: [] });
+
+  const finalText = `<!--KIVO_APP_READY:{"appId":"${appId}"}-->`;
+  await say({ ...ended, finalText } as KivoAgentEvent, look);
+  expect([wasThere, existsSync(made())]).toEqual([[true, true], true]);
+  expect(received.at(-1)).toMatchObject({ resumedAppIds: [appId] });
+  expect(await listInterruptedApps('session')).toEqual([]);
+
+  await say(cutShort, () => writeApp('y'));
+  await dropAllWork('session');
+  await say(ended, async () => expect(await readFile(made(), 'utf8')).toBe('x'));
+});
+
+test('a rejected version and its repair are taken back, unless the user has changed the app since', async () => {
+  const write = (text: string) => async () => writeFile(made(), text);
+  const change = async (kind: ChatRunKind, text: string) => {
+    await collect(() => [ended], undefined, kind, { write: write(text) });
+  };
+  await change('request', 'first');
+  await change('request', 'second');
+  await change('repair', 'repaired');
+  expect(await undoRun(appId, 'r')).toBe(true);
+  expect(await readFile(made(), 'utf8')).toBe('first');
+
+  for (const edits of [
+    [write('by hand')],
+    [write('by hand'), () => change('repair', 'repaired')],
+    [() => change('repair', 'repaired'), write('by hand')],
+  ]) {
+    await change('request', 'second');
+    for (const edit of edits) await edit();
+    expect(await undoRun(appId, 'r')).toBe(false);
+  }
 });
 
 test('a reloaded page gets its run replayed from the first event', async () => {

@@ -5,7 +5,8 @@ import { endTreeNow } from '@kivostrell/node-kit/process-tree';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { sanitizeAppId } from '../../app-home/app-paths.ts';
 import { beginAppWork } from '../../app-home/app-work.ts';
-import { keepVersionBefore, setAsideInterruptedWork, undoBrokenRuns } from './kept-versions.ts';
+import { setAsideWork } from './interrupted-work.ts';
+import { forgetIfChanged, keepVersionBefore, noteResult, undoBrokenRuns } from './kept-versions.ts';
 import {
   scanAndRollbackOrphans,
   snapshotBegin,
@@ -16,10 +17,11 @@ import {
 type EndTurn = () => void;
 
 /**
- * What becomes of a run's changes. After `commit-undoably`, `undoRun` can still take them back;
- * `set-aside` rolls them back but keeps them for a run that resumes the work.
+ * What becomes of a run's changes. After `commit-undoably`, `undoRun` can still take them back, with
+ * those of `commit-repair`. The last form rolls them back, but keeps them for that conversation.
  */
-export type Settlement = 'commit' | 'commit-undoably' | 'roll-back' | 'set-aside';
+export type Settlement =
+  'commit' | 'commit-undoably' | 'commit-repair' | 'roll-back' | { setAsideFor: string };
 
 /** For each app, the completion of the last run in its queue. */
 const turns = new Map<string, Promise<void>>();
@@ -56,10 +58,6 @@ export class WritingRun {
     return this.#endedBy;
   }
 
-  get appIds(): string[] {
-    return [...this.#apps.keys()];
-  }
-
   /** Waits until this run has acquired the app; returns whether the run may change it. */
   async take(appId: string): Promise<boolean> {
     const id = sanitizeAppId(appId);
@@ -76,11 +74,17 @@ export class WritingRun {
     return (await taken) !== undefined && !this.#stop.signal.aborted;
   }
 
-  /** Acquires those that no other run holds, for a program that may change any of them. */
-  async takeFree(appIds: readonly string[]): Promise<void> {
+  /**
+   * Acquires those that no other run holds, for a program that may change any of them. Returns what it
+   * has got.
+   */
+  async takeFree(appIds: readonly string[]): Promise<string[]> {
+    const taken: string[] = [];
     for (const appId of appIds) {
-      if (!turns.has(sanitizeAppId(appId).toLowerCase())) await this.take(appId);
+      const isFree = this.#apps.has(appId) || !turns.has(sanitizeAppId(appId).toLowerCase());
+      if (isFree && (await this.take(appId))) taken.push(appId);
     }
+    return taken;
   }
 
   async #begin(appId: string): Promise<EndTurn | undefined> {
@@ -97,6 +101,7 @@ export class WritingRun {
     };
     const endWork = beginAppWork(appId, abort, 'agent');
     await rollBackInterruptedRuns();
+    await forgetIfChanged(appId);
     await snapshotBegin(appId, this.#runId);
     return () => {
       endWork();
@@ -112,21 +117,29 @@ export class WritingRun {
     program.once('exit', () => this.#programs.delete(program));
   }
 
-  /** Commits or rolls back the run's changes and releases its apps. Later calls do nothing. */
-  async settle(settlement: Settlement): Promise<void> {
+  /**
+   * Commits or rolls back the run's changes and releases its apps. Those that are `left` are rolled back
+   * in any case. Later calls do nothing.
+   */
+  async settle(settlement: Settlement, left: readonly string[] = []): Promise<void> {
     if (this.#isSettled) return;
     this.#isSettled = true;
     await Promise.all([...this.#programs].map(endTreeNow));
     for (const [appId, taken] of this.#apps) {
       const endTurn = await taken;
       if (!endTurn) continue;
-      if (settlement === 'commit-undoably') await keepVersionBefore(appId, this.#runId);
-      if (settlement === 'set-aside') await setAsideInterruptedWork(appId, this.#runId);
-      else if (settlement === 'roll-back') await snapshotRollback(appId, this.#runId);
-      else await snapshotCommit(appId, this.#runId);
+      await settleApp(appId, this.#runId, left.includes(appId) ? 'roll-back' : settlement);
       endTurn();
     }
   }
+}
+
+async function settleApp(appId: string, runId: string, settlement: Settlement): Promise<void> {
+  if (settlement === 'roll-back') return snapshotRollback(appId, runId);
+  if (typeof settlement === 'object') return setAsideWork(appId, runId, settlement.setAsideFor);
+  if (settlement === 'commit-undoably') await keepVersionBefore(appId, runId);
+  await snapshotCommit(appId, runId);
+  if (settlement === 'commit-repair') await noteResult(appId);
 }
 
 let recovery: Promise<void> | undefined;

@@ -260,7 +260,7 @@ class Engine implements KivoAgentEngine {
     const appEvents = this.#appEvents.get(appId) ?? [];
     this.#appEvents.delete(appId);
     const heldText = this.#openHeldText(request, sessionId, appEvents.length > 0);
-    const note = noteFor({ ...begun, appEvents });
+    const note = noteFor({ ...begun, appEvents, resumedAppIds: request.resumedAppIds });
     return { transcript, heldText, work, note, memories: recall(request, this.#memory) };
   }
 

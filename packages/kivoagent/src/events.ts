@@ -281,6 +281,8 @@ export interface RunEndedEvent {
   resumable: boolean;
   /** Set by the host. */
   endedBy?: AppWorkEnd;
+  /** Set by the host: the apps in which the run has gone on with interrupted work. */
+  resumedAppIds?: string[];
   /** For the run of a messenger that may hold strangers' text: which files its answer may send. */
   fileLimit?: FileLimit;
 }

@@ -78,6 +78,8 @@ export interface RunRequest {
   locale?: string;
   /** Whose text the message holds, besides the user's. */
   heldText?: readonly TextSource[];
+  /** The host has put back what an interrupted run had changed in these apps. */
+  resumedAppIds?: readonly string[];
   /** Others read the answer, so the run gets none of the user's memories. */
   hasOtherReaders?: boolean;
   /** A user can answer this run's gates. Otherwise anything that needs approval is refused. */

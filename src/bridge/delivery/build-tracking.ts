@@ -58,9 +58,6 @@ const signalOfEvent: Partial<Record<RoutedAgentEvent['type'], string>> = {
 
 const progress = () => useBuildProgress.getState();
 
-/** By conversation: the apps that its interrupted run was going to deliver. */
-const interruptedDeliveries = new Map<string, string[]>();
-
 export class BuildTracking {
   /** The apps to install when the run completes, each with its last ready marker. */
   readonly deliveries = new Map<string, ReadyMarker | undefined>();
@@ -70,7 +67,7 @@ export class BuildTracking {
   readonly #appIds: Set<string>;
   /** The app that each writing tool call is aimed at. */
   readonly #writes = new Map<string, string>();
-  /** The apps that this run, or the one that it resumes, has written. */
+  /** The apps that this run, or the one that it has resumed, has written. */
   readonly #changedApps = new Set<string>();
   /** A tool has succeeded whose effects cannot be attributed to one app. */
   #hasUnknownEffects = false;
@@ -80,8 +77,6 @@ export class BuildTracking {
     this.#run = run;
     this.#appIds = new Set([run.appId]);
     this.#activity.startRun(run.runId);
-    const resumed = run.isResume ? interruptedDeliveries.get(run.appId) : undefined;
-    for (const appId of resumed ?? []) this.#noteChange(appId);
     // A build that asked a question goes on in the next run of its chat.
     const waiting = progress().sessions.kivoagent;
     // Confirming its plan has already moved it to `coding`.
@@ -101,11 +96,6 @@ export class BuildTracking {
 
   mayHaveChanged(appId: string): boolean {
     return this.#hasUnknownEffects || this.#changedApps.has(appId);
-  }
-
-  /** A run that resumes this one delivers its apps, also those that it does not touch again. */
-  noteInterruption(): void {
-    interruptedDeliveries.set(this.#run.appId, [...this.deliveries.keys()]);
   }
 
   /**
@@ -143,7 +133,7 @@ export class BuildTracking {
       const isReading = READING_TOOLS.includes(event.name);
       this.hasActed ||= !isReading;
       const appId = this.#writes.get(event.toolCallId);
-      if (appId) this.#noteChange(appId);
+      if (appId) this.noteChange(appId);
       else this.#hasUnknownEffects ||= !isReading;
     }
     if (event.type !== 'tool_start') return;
@@ -153,7 +143,7 @@ export class BuildTracking {
     }
   }
 
-  #noteChange(appId: string): void {
+  noteChange(appId: string): void {
     this.#changedApps.add(appId);
     if (!this.deliveries.has(appId)) this.deliveries.set(appId, undefined);
   }

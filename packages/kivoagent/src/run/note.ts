@@ -7,12 +7,19 @@ import { textOf } from './message-text.ts';
 export function noteFor({
   appEvents,
   wasInterrupted,
+  resumedAppIds = [],
 }: {
   appEvents: string[];
   wasInterrupted: boolean;
+  resumedAppIds?: readonly string[] | undefined;
 }): string {
   const parts = [`It is ${new Date().toString()}.`];
-  if (wasInterrupted) {
+  if (resumedAppIds.length > 0) {
+    const folders = resumedAppIds.map((appId) => `apps/${appId}`).join(', ');
+    parts.push(
+      `What your interrupted run had changed in ${folders} is there again. If the user wants that work, finish it and report the app as ready. Otherwise leave it alone: it is kept for later.`,
+    );
+  } else if (wasInterrupted) {
     parts.push(
       'Your last run was interrupted, and what it changed may have been undone. Look before you build on it.',
     );

@@ -59,6 +59,11 @@ function dispatchAction(gate: ActiveGateData, optionId: string, text: string): b
 /** Handles the answer for an interrupted run. */
 function resumeRun(meta: Record<string, unknown>, optionId: string): void {
   if (optionId === 'resume') continueRun(meta, t('bridge.continueRun'));
+  if (optionId === 'restart') {
+    desktopAPI()
+      ?.kivoagentStartOver?.(textOf(meta.appId) ?? '')
+      .catch(console.warn);
+  }
   dropBuildSession();
   useKivoAgentBridge.setState({
     resumableAppId: null,
