@@ -6,11 +6,11 @@ import {
   authoringRunArguments,
   type CliEnvelope,
 } from '../../contracts/authoring/commands.ts';
-import { explainModelFailure } from '../../contracts/authoring/model-failure.ts';
 import {
   ORCHESTRATOR_MARKER,
   parseOrchestratorLine,
 } from '../../contracts/authoring/orchestrator-events.ts';
+import { explainModelFailure } from '../../contracts/engine/model-failure.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { buildAgentEnv } from '../children/agent-env.ts';
 import { runCliJsonCommand } from '../children/run-cli.ts';

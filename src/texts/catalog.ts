@@ -1,6 +1,7 @@
 // The shell's texts: one file and one namespace per feature.
 
 import { STATUS_LABEL } from '@kivostrell/ui/narrative';
+import { modelFailureSteps, modelFailureTexts } from '../../contracts/engine/model-failure.ts';
 import {
   createTranslator,
   type Locale,
@@ -95,6 +96,8 @@ export const catalog = {
   marketUpgrade: marketUpgradeTexts,
   messages: messageTexts,
   modelConfig: modelConfigTexts,
+  modelFailure: modelFailureTexts,
+  modelFailureStep: modelFailureSteps,
   modelSelector: modelSelectorTexts,
   official: officialTexts,
   privacy: privacyTexts,

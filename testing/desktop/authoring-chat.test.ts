@@ -348,7 +348,7 @@ test('a refused key ends the creation with its reason, and never shows the key',
   await startCreation('做一个抽签器');
   await chat().getByText('The model service is busy. Trying again in 4 s').waitFor();
   await takeScreenshot('busy');
-  const reason = 'The model service refuses the API key';
+  const reason = 'The model service needs a valid API key';
   await shell.getByRole('main').getByRole('alert').getByText(reason).waitFor();
   await chat().getByText(reason).waitFor();
   await takeScreenshot('refused');

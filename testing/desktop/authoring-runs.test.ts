@@ -420,7 +420,7 @@ test('a key that the provider quotes reaches no event, log or file', async () =>
   const turns = writePage(counterPage()).with(1, refusal);
   const { done, events } = await run(server, { appId: 'app.local.refused' }, turns);
   expect(done).toMatchObject({ isError: true, outcome: 'failed' });
-  expect(done?.resultText).toContain('不接受这个 API Key');
+  expect(done?.resultText).toContain('需要有效的 API Key');
   expect(JSON.stringify(events)).toContain('Incorrect API key');
   expect(server.output() + desktop.output()).not.toContain(MODEL_KEY);
   // This also covers the files of all earlier runs.

@@ -235,7 +235,7 @@ test('a refused key and a refused start each end the run at once, with the reaso
   const { config, host, page } = chat;
   await create(page);
   await expect.poll(host.runs).toEqual(['run_started', 'error']);
-  await shown(page, /不接受这个 API Key/).waitFor();
+  await shown(page, /需要有效的 API Key/).waitFor();
   await chat.inspect(page, 'refused-key');
 
   await host.post({ type: 'init', sessionId: 'again', config: { ...config, cliId: 'other:tool' } });

@@ -1,6 +1,7 @@
 // The events that the engine emits. Types only, so pages can import them. A run emits deltas, tool
 // events and gates as they happen, then exactly one `run_ended`. Later events report background
 // work and do not affect the run.
+import type { RefusalCode } from '@kivostrell/protocol-proxy/refusal';
 
 /** The engine's current activity, as shown by the shell. */
 export type OpPhase =
@@ -34,17 +35,11 @@ export type RunEndReason =
   | 'max_rounds';
 
 export type EngineErrorCode =
-  | 'authentication_error'
-  | 'rate_limit_error'
+  | RefusalCode
+  /** The official channel's quota is used up. */
   | 'QUOTA_EXCEEDED'
-  | 'context_length_exceeded'
-  | 'invalid_request_error'
   /** The response did not start in time, or it stalled. */
   | 'upstream_timeout'
-  /** The connection failed or was cut. */
-  | 'api_connection_error'
-  /** The provider answered with 5xx. */
-  | 'service_unavailable'
   /** The provider's response is not valid model output. */
   | 'upstream_error'
   /** The session already has an active run. */
@@ -277,7 +272,7 @@ export interface RunEndedEvent {
   finalText: string;
   /** The gate that the user must answer to resume the run. */
   waitingFor?: { kind: 'permission' | 'input' | 'plan'; id: string };
-  /** The session holds this run's progress, so "continue" resumes it. */
+  /** The session holds this run's progress, and a second try may succeed. */
   resumable: boolean;
   /** Set by the host. */
   endedBy?: AppWorkEnd;

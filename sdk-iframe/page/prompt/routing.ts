@@ -1,8 +1,9 @@
 // Decides between a chat answer and a run, and gives the chat answer.
-import { explainModelFailure } from '../../../contracts/authoring/model-failure.ts';
+
 import { foldWhitespace } from '../../../contracts/authoring/request-text.ts';
 import { CHAT_ANSWER_APOLOGY } from '../../../contracts/authoring/run-request.ts';
 import type { DescribedElement } from '../../../contracts/element-block.ts';
+import { explainModelFailure } from '../../../contracts/engine/model-failure.ts';
 import { isOneOf } from '../../../contracts/records.ts';
 import { postToHost } from '../host/channel.ts';
 import { addChatReply, addNotice } from '../items.ts';

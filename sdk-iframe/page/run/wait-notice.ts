@@ -1,7 +1,8 @@
 // What the user reads beside the dots when a run keeps them waiting.
-import { isConnectionFailure } from '../../../contracts/authoring/model-failure.ts';
+
 import type { ModelStatus } from '../../../contracts/authoring/orchestrator-events.ts';
 import type { RunEventPayloads } from '../../../contracts/authoring/run-events.ts';
+import { isConnectionFailure } from '../../../contracts/engine/model-failure.ts';
 import { getState, markChanged } from '../state.ts';
 import { t } from '../texts/catalog.ts';
 

@@ -1,4 +1,5 @@
 import { maskKeyInText } from '@kivostrell/node-kit/mask-key';
+import { readRefusal } from '@kivostrell/protocol-proxy/refusal';
 import { readErrorMessage } from '@kivostrell/protocol-proxy/request';
 import type { EngineErrorCode, ErrorEvent } from '../events.ts';
 import { messageOf } from '../message-of.ts';
@@ -26,8 +27,6 @@ export class ModelError extends Error {
   }
 }
 
-const contextOverflow =
-  /context.?(length|window|size)|prompt is too long|too many tokens|exceeded model token limit|input token count.*exceeds/i;
 const maxMessageLength = 2_000;
 
 /** Providers may echo the API key. Every model error passes through here before it is reported. */
@@ -39,24 +38,24 @@ export function maskKey(error: ModelError, apiKey: string): ModelError {
 
 /** Classifies an HTTP error response. */
 export function toHttpError(status: number, headers: Headers, body: string): ModelError {
+  const isPage = body.trimStart().startsWith('<');
   const message =
-    readErrorMessage(body) || `The provider refused the request with status ${status}.`;
+    (!isPage && readErrorMessage(body)) ||
+    `The provider refused the request with status ${status}.`;
   // The official channel's quota is used up. Keep the whole body, which holds the figures.
   if (body.includes('QUOTA_EXCEEDED')) return new ModelError('QUOTA_EXCEEDED', body);
-  if (status === 401 || status === 403) return new ModelError('authentication_error', message);
-  if (contextOverflow.test(message)) {
-    return new ModelError('context_length_exceeded', message);
-  }
+  const codes = body.match(/"(?:code|type)":\s*"[\w.-]+"/g)?.join() ?? '';
+  const code = readRefusal(`${codes} ${message}`, status) ?? 'upstream_error';
   const retryAfterMs = readRetryAfter(headers);
-  if (status === 429) {
-    const isSpent = /insufficient.?(quota|balance)|billing/i.test(body);
-    return new ModelError('rate_limit_error', message, { isTransient: !isSpent, retryAfterMs });
-  }
-  if (status === 408 || status >= 500) {
-    return new ModelError('service_unavailable', message, { isTransient: true, retryAfterMs });
-  }
-  return new ModelError('invalid_request_error', message);
+  return new ModelError(code, message, { isTransient: transient.has(code), retryAfterMs });
 }
+
+/** The same request may succeed a little later. */
+const transient: ReadonlySet<EngineErrorCode> = new Set([
+  'rate_limit_error',
+  'service_unavailable',
+  'api_connection_error',
+]);
 
 /**
  * The retry delay that the provider requests, in milliseconds. A delay of zero counts as none: without
@@ -96,9 +95,8 @@ export const toRunError = (error: unknown): ModelError =>
 export const toStreamError = (error: unknown) => {
   const known = toModelError(error);
   if (known.code !== 'upstream_error') return known;
-  return contextOverflow.test(known.message)
-    ? new ModelError('context_length_exceeded', known.message)
-    : new ModelError('service_unavailable', known.message, { isTransient: true });
+  const code = readRefusal(known.message) ?? 'service_unavailable';
+  return new ModelError(code, known.message, { isTransient: transient.has(code) });
 };
 
 function describe(error: unknown): string {
@@ -106,6 +104,23 @@ function describe(error: unknown): string {
   const message = inner.message ?? inner.error?.message;
   return typeof message === 'string' ? message : JSON.stringify(error);
 }
+
+/** The same request would be refused again, until the user has changed something. */
+const lasting: ReadonlySet<EngineErrorCode> = new Set([
+  'authentication_error',
+  'permission_error',
+  'insufficient_credit',
+  'QUOTA_EXCEEDED',
+  'model_not_found',
+  'tools_unsupported',
+  'output_limit_exceeded',
+  'context_length_exceeded',
+  'content_refused',
+  'invalid_request_error',
+]);
+
+export const isLasting = (error: ModelError | undefined): boolean =>
+  error !== undefined && lasting.has(error.code);
 
 /** A later retry can fix these errors; the others need another key, model or message. */
 const recoverable: ReadonlySet<EngineErrorCode> = new Set([

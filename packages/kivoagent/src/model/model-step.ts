@@ -153,13 +153,7 @@ class StepBuilder {
     const openaiCompatible = this.#end?.providerMetadata?.openaiCompatible;
     // A stream without a finish reason was closed early.
     const wasCut = !reason || reason.unified === 'interrupted';
-    const failure =
-      error ??
-      (wasCut
-        ? new ModelError('api_connection_error', 'The answer of the model was cut off.', {
-            isTransient: true,
-          })
-        : undefined);
+    const failure = error ?? (wasCut ? cutOff() : undefined) ?? this.#withheld();
     return {
       // Providers reject blank text parts in later requests.
       content: this.#parts.filter((part) => part.type !== 'text' || part.text.trim() !== ''),
@@ -170,6 +164,13 @@ class StepBuilder {
       wasTruncated: reason?.unified === 'length',
       ...(failure && { error: maskKey(failure, this.#apiKey) }),
     };
+  }
+
+  #withheld(): ModelError | undefined {
+    const isEmpty = !this.#text.trim() && this.#toolCalls.length === 0;
+    return this.#end?.finishReason.unified === 'content-filter' && isEmpty
+      ? new ModelError('content_refused', 'The model service withheld the answer.')
+      : undefined;
   }
 
   #startCall(providerId: string, name: string) {
@@ -217,6 +218,11 @@ class StepBuilder {
     this.#onPiece({ type: 'text', text });
   }
 }
+
+const cutOff = () =>
+  new ModelError('api_connection_error', 'The answer of the model was cut off.', {
+    isTransient: true,
+  });
 
 function toolCallIdsOf(prompt: LanguageModelV4Prompt): Set<string> {
   const parts = prompt.flatMap(({ role, content }) => (role === 'assistant' ? content : []));

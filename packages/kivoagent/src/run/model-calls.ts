@@ -1,7 +1,7 @@
 // Calls the model for a run. Retries, and gets along with what a provider refuses: images, or the
 // length of the conversation or of the answer.
 import { readOutputLimit } from '@kivostrell/protocol-proxy/output-limit';
-import type { KivoAgentEvent, OpPhase, RunStats } from '../events.ts';
+import type { EngineErrorCode, KivoAgentEvent, OpPhase, RunStats } from '../events.ts';
 import type { ModelRoute } from '../interface.ts';
 import {
   estimateCostUsd,
@@ -17,6 +17,7 @@ import type { BaseCall } from '../tools/tool.ts';
 import type { Conversation } from './conversation.ts';
 import { countImages, withoutImages, withSmallImages } from './prompt-images.ts';
 import { withoutForeignReasoning } from './reasoning.ts';
+import { findSuspects, lastRequestIn, markRefused, withoutRefusedText } from './refused-text.ts';
 import type { RunSettings } from './run-loop.ts';
 
 export const emptyStats: Omit<RunStats, 'elapsedMs' | 'toolCalls'> = {
@@ -54,7 +55,7 @@ export class ModelCalls<Call extends BaseCall> {
     const { run } = this.#settings;
     for (let attempt = 1; ; attempt++) {
       this.#enter('thinking');
-      const step = await this.#callWithImages();
+      const step = await this.#callWithAcceptedText();
       if (step.tokens.input > 0) this.#conversation.count(step.tokens.input);
       const { error } = step;
       if (error?.code === 'context_length_exceeded' && attempt === 1) {
@@ -82,10 +83,27 @@ export class ModelCalls<Call extends BaseCall> {
     return !run.signal.aborted;
   }
 
+  /** If the user's own request is refused, the run ends, and the next one goes on without it. */
+  async #callWithAcceptedText(): Promise<ModelStep> {
+    const refused = await this.#callWithImages();
+    if (!isTextRefused(refused)) return refused;
+    const { route } = this.#settings;
+    const messages = [...this.#conversation.messages];
+    for (const suspects of findSuspects(messages)) {
+      await this.#conversation.replace(markRefused(messages, suspects, route));
+      const step = await this.#callWithImages();
+      if (!isTextRefused(step)) return step;
+    }
+    const request = new Set([lastRequestIn(messages)]);
+    await this.#conversation.replace(markRefused(messages, request, route));
+    return refused;
+  }
+
   /** Images that the provider refuses would fail every later request of the conversation, too. */
   async #callWithImages(): Promise<ModelStep> {
     const { run, route } = this.#settings;
-    const call = (prompt: Message[]) => this.#call(withoutForeignReasoning(prompt, route), true);
+    const call = (prompt: Message[]) =>
+      this.#call(withoutForeignReasoning(withoutRefusedText(prompt, route), route), true);
     if (!seesImages(route.model)) return call(withoutImages(this.#conversation.messages));
     const messages = await this.#conversation.prompt();
     const step = await call(messages);
@@ -214,7 +232,17 @@ function outputLimitOf(route: ModelRoute): number | undefined {
 /** Only Anthropic's protocol needs explicit prompt cache breakpoints. */
 export const cached = { anthropic: { cacheControl: { type: 'ephemeral' } } };
 
-const isRefusal = ({ error }: ModelStep) => error?.code === 'invalid_request_error';
+/** The codes with which providers may refuse an image. */
+const imageRefusals: ReadonlySet<EngineErrorCode | undefined> = new Set([
+  'invalid_request_error',
+  'content_refused',
+  'model_not_found',
+  'permission_error',
+]);
+const isRefusal = ({ error }: ModelStep) => imageRefusals.has(error?.code);
+
+const isTextRefused = ({ error, text }: ModelStep) =>
+  error?.code === 'content_refused' && text.trim() === '';
 
 const sleep = (ms: number, signal: AbortSignal) =>
   new Promise<void>((resolve) => {

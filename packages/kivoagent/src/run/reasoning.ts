@@ -5,7 +5,7 @@ import type { ModelStep } from '../model/model-step.ts';
 import { endpointUrl, protocolOf } from '../model/route.ts';
 import type { Message } from '../sessions/session-log.ts';
 
-const authorOf = (route: ModelRoute) =>
+export const authorOf = (route: ModelRoute) =>
   `${protocolOf(route)} ${endpointUrl(route).host} ${route.model}`;
 
 export const assistantMessage = (step: ModelStep, route: ModelRoute): Message => ({

@@ -3,7 +3,7 @@ import type { AnswerPiece } from '@kivostrell/protocol-proxy/content-blocks';
 import type { KivoAgentEvent, OpPhase, PermissionGrant, RunEndedEvent } from '../events.ts';
 import type { EngineLimits, LLMContentBlock, ModelRoute } from '../interface.ts';
 import { seesImages } from '../model/catalog.ts';
-import { errorEvent, ModelError, toRunError } from '../model/errors.ts';
+import { errorEvent, isLasting, ModelError, toRunError } from '../model/errors.ts';
 import type { ModelStep, ModelToolCall } from '../model/model-step.ts';
 import type { StreamingModel } from '../model/route.ts';
 import type { Message } from '../sessions/session-log.ts';
@@ -261,7 +261,7 @@ export class RunLoop<Call extends BaseCall> {
       },
       finalText: this.#model.text,
       ...(waitingFor && { waitingFor }),
-      resumable: reason !== 'completed' && run.sessionId !== '',
+      resumable: reason !== 'completed' && run.sessionId !== '' && !isLasting(error),
     };
   }
 }

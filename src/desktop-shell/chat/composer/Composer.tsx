@@ -12,6 +12,7 @@ import { MentionMenu, mentionOptionId } from '../../a2a/MentionMenu.tsx';
 import { withMainChatInput } from '../../main-panel/composer-handover.ts';
 import { usePaneFileDrop } from '../../pane-file-drop.ts';
 import { BottomDecisionCard } from '../gates/BottomDecisionCard.tsx';
+import { isBesideInput } from '../gates/gate-data.ts';
 import { useGateOf } from '../gates/use-gate.ts';
 import { ContextRingButton } from '../model/ContextRingButton.tsx';
 import { ModelSelectorButton } from '../model/ModelSelectorButton.tsx';
@@ -34,10 +35,10 @@ const roundButton = 'size-9 rounded-full *:size-5';
 export function Composer(props: ChatPane) {
   const gate = useGateOf(props.agentId, props.appId);
   return (
-    <div className="mx-auto w-full max-w-[51rem] px-6 pb-5">
+    <div className="mx-auto flex w-full max-w-[51rem] flex-col gap-2 px-6 pb-5">
       <BottomDecisionCard gate={gate} />
       {/* Hidden rather than unmounted, to preserve an IME composition or a selection. */}
-      <div hidden={gate !== null}>
+      <div hidden={gate !== null && !isBesideInput(gate)}>
         <MessageInput {...props} />
       </div>
     </div>

@@ -6,16 +6,13 @@ import { matchKnownError } from './known-errors.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
-test('an error is matched by its code, or else by its text', () => {
+test('an error is explained by its code, or else by its text', () => {
   const cases: [string, string | undefined, string | undefined][] = [
-    ['invalid_request_error: no key', 'authentication_error', 'The model needs a valid API key'],
+    ['no key', 'authentication_error', 'The model service needs a valid API key.'],
     ['x', 'safety_valve_exceeded', 'The task grew too long and was stopped'],
-    ['Error 429', 'unheard_of', 'Too many requests'],
-    ['NETWORK ERROR', undefined, 'The network does not answer'],
-    ['socket hang up', undefined, 'The model service is unstable'],
+    ['Error 429', 'unheard_of', 'The model service takes no more requests at the moment.'],
     ['temperature: only 1 is allowed', undefined, 'The model refuses the temperature setting'],
     ['ENOSPC: no space left on device, write', undefined, 'The disk is full'],
-    ['Bad request', undefined, 'The model refused this request'],
     ['constructor', 'constructor', undefined],
   ];
   for (const [text, code, title] of cases) {

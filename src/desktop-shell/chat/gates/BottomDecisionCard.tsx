@@ -8,7 +8,7 @@ import type { ActiveGateData, ActiveGateOption } from '../../../store/ui/gate-sl
 import { focusComposer, isComposerFocused } from '../composer/focus.ts';
 import { StopButton } from '../composer/StopButton.tsx';
 import { answerGate } from './answer-gate.ts';
-import { optionOnTimeout } from './gate-data.ts';
+import { isBesideInput, optionOnTimeout } from './gate-data.ts';
 
 export function BottomDecisionCard({ gate }: { gate: ActiveGateData | null }) {
   return gate && <Decision key={gate.id} gate={gate} />;
@@ -22,7 +22,7 @@ function Decision({ gate }: { gate: ActiveGateData }) {
   const [selected, select] = useState(defaultIndex);
   const [text, setText] = useState('');
   const ids = useId();
-  const card = useCardFocus();
+  const card = useCardFocus(!isBesideInput(gate));
   const isSeen = useSeen(card);
   const isAnswered = useRef(false);
 
@@ -170,16 +170,16 @@ function Option(props: {
  * Moves the focus from the composer to the card itself rather than to an option, so that an Enter
  * meant for a message cannot approve anything.
  */
-function useCardFocus() {
+function useCardFocus(isInPlaceOfInput: boolean) {
   const card = useRef<HTMLFormElement>(null);
   // A layout effect, so that the clean-up runs while the card still contains the focus.
   useLayoutEffect(() => {
     const form = card.current;
-    if (isComposerFocused()) form?.focus();
+    if (isInPlaceOfInput && isComposerFocused()) form?.focus();
     return () => {
       if (form?.contains(document.activeElement)) setTimeout(focusComposer);
     };
-  }, []);
+  }, [isInPlaceOfInput]);
   return card;
 }
 

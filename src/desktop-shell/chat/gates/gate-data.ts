@@ -4,6 +4,9 @@ import { t } from '../../../store/translate.ts';
 import type { ActiveGateData, ActiveGateOption } from '../../../store/ui/gate-slice.ts';
 import type { PlainTextKey } from '../../../texts/catalog.ts';
 
+/** The user may as well write a message, or choose another model first. */
+export const isBesideInput = ({ meta }: ActiveGateData): boolean => meta?.action === 'resume';
+
 export interface ConfirmData {
   toolUseId: string;
   toolName?: string;

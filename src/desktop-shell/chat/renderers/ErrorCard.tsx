@@ -72,6 +72,11 @@ function Explanation({ data, messageId }: ExplanationProps) {
         {title}
       </p>
       <p className="text-muted">{hint}</p>
+      {error && !isBusy && !needsLogin && (
+        <p className="line-clamp-4 text-sm wrap-anywhere text-muted">
+          {t('errorCard.reason', { reason: error })}
+        </p>
+      )}
       {isBusy && <StopPreviousTask />}
       {!isBusy && code === 'authentication_error' && (
         <Button

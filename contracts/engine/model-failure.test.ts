@@ -6,10 +6,8 @@ test('a failure of the model is explained by its code, else by its words', () =>
     ['upstream exploded', undefined, /having problems/],
     ['kaboom', 'service_unavailable', /having problems/],
     ['fetch failed', undefined, /cannot be reached/],
-    ['invalid api key [key]', 'authentication_error', /refuses the API key/],
-    ['You exceeded your quota: insufficient_quota', 'rate_limit_error', /used up/],
-    ['The model `gpt-x` does not exist', 'invalid_request_error', /does not know this model/],
-    ['max_tokens must be positive', 'invalid_request_error', undefined],
+    ['invalid api key [key]', 'authentication_error', /needs a valid API key/],
+    ['API Error: 402 {"error":{"message":"No money"}}', undefined, /used up/],
     ['Reached maximum number of turns (100)', undefined, undefined],
   ];
   for (const [message, code, text] of cases) {

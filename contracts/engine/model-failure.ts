@@ -1,0 +1,149 @@
+// What keeps a model from answering, in the user's words, and what to do about it.
+import { type RefusalCode, readRefusal } from '@kivostrell/protocol-proxy/refusal';
+import { createTranslator, defineTexts, type Locale } from '../texts/translator.ts';
+
+export const modelFailureTexts = defineTexts({
+  refusedKey: {
+    en: 'The model service needs a valid API key.',
+    zh: '模型服务需要有效的 API Key。',
+  },
+  refusedAccount: {
+    en: 'The model service has shut out this account.',
+    zh: '模型服务拒绝了这个账户。',
+  },
+  spent: {
+    en: 'The credit with the model service is used up.',
+    zh: '模型服务的额度已经用完。',
+  },
+  busy: {
+    en: 'The model service takes no more requests at the moment.',
+    zh: '模型服务现在请求太多。',
+  },
+  tooLong: {
+    en: 'The work has become too long for this model.',
+    zh: '内容已超出这个模型能处理的长度。',
+  },
+  answerTooLong: {
+    en: 'This model cannot give answers as long as the work needs.',
+    zh: '这个模型的单次输出长度不够用。',
+  },
+  unknownModel: {
+    en: 'The model service does not know this model.',
+    zh: '模型服务没有这个模型。',
+  },
+  withoutTools: {
+    en: 'This model cannot use tools, so it cannot work on apps.',
+    zh: '这个模型不能调用工具，无法制作应用。',
+  },
+  refusedContent: {
+    en: 'The model service refuses what the request says.',
+    zh: '模型服务不接受这次请求的内容。',
+  },
+  refusedRequest: {
+    en: 'The model service refuses this request.',
+    zh: '模型服务拒绝了这次请求。',
+  },
+  unreachable: {
+    en: 'The model service cannot be reached.',
+    zh: '连不上模型服务。',
+  },
+  unstable: {
+    en: 'The model service is having problems.',
+    zh: '模型服务出了问题。',
+  },
+});
+
+type Cause = keyof typeof modelFailureTexts;
+
+export const modelFailureSteps = defineTexts({
+  refusedKey: {
+    en: 'Connect a model or check its key in the settings.',
+    zh: '请在设置中连接模型或检查 API Key。',
+  },
+  refusedAccount: {
+    en: 'Ask the service for the reason, or choose another model.',
+    zh: '请向服务商了解原因，或换一个模型。',
+  },
+  spent: {
+    en: 'Top it up or choose another model, then say that you want to go on.',
+    zh: '请充值或换一个模型，然后说一声“继续”。',
+  },
+  busy: {
+    en: 'Try again in a few minutes.',
+    zh: '请过几分钟再试。',
+  },
+  tooLong: {
+    en: 'Ask for smaller steps, or choose another model.',
+    zh: '请把需求拆小一些，或换一个模型。',
+  },
+  answerTooLong: {
+    en: 'Choose another model.',
+    zh: '请换一个模型。',
+  },
+  unknownModel: {
+    en: 'Choose another one, or check its name in the settings.',
+    zh: '请换一个模型，或在设置中检查模型名称。',
+  },
+  withoutTools: {
+    en: 'Choose another model.',
+    zh: '请换一个模型。',
+  },
+  refusedContent: {
+    en: 'Say it in other words, or choose another model.',
+    zh: '请换个说法，或换一个模型。',
+  },
+  refusedRequest: {
+    en: 'Say it in other words, or choose another model.',
+    zh: '请换个说法，或换一个模型。',
+  },
+  unreachable: {
+    en: 'Check your internet connection, then try again.',
+    zh: '请检查网络后再试。',
+  },
+  unstable: {
+    en: 'Try again later, or choose another model.',
+    zh: '请稍后再试，或换一个模型。',
+  },
+} satisfies Record<Cause, Record<Locale, string>>);
+
+const causesByCode: Record<RefusalCode, Cause> & Record<string, Cause> = {
+  authentication_error: 'refusedKey',
+  permission_error: 'refusedAccount',
+  insufficient_credit: 'spent',
+  QUOTA_EXCEEDED: 'spent',
+  rate_limit_error: 'busy',
+  context_length_exceeded: 'tooLong',
+  output_limit_exceeded: 'answerTooLong',
+  model_not_found: 'unknownModel',
+  tools_unsupported: 'withoutTools',
+  content_refused: 'refusedContent',
+  invalid_request_error: 'refusedRequest',
+  upstream_timeout: 'unreachable',
+  api_connection_error: 'unreachable',
+  provider_connection_error: 'unreachable',
+  service_unavailable: 'unstable',
+  upstream_error: 'unstable',
+};
+
+/** Our engine gives the code. Of an outside agent, and in older chats, there may be only the message. */
+export function findModelFailure(message: string, code = ''): Cause | undefined {
+  const known = Object.hasOwn(causesByCode, code) ? code : readRefusal(message);
+  return known ? causesByCode[known] : undefined;
+}
+
+const catalog = { cause: modelFailureTexts, step: modelFailureSteps };
+
+/** Undefined if the failure has another cause. */
+export function explainModelFailure(
+  message: string,
+  code: string | undefined,
+  locale: Locale,
+): string | undefined {
+  const cause = findModelFailure(message, code);
+  const t = createTranslator(catalog, () => locale);
+  return cause && [t(`cause.${cause}`), t(`step.${cause}`)].join(locale === 'en' ? ' ' : '');
+}
+
+/** Whether a retry waits for the network rather than for a busy service. */
+export const isConnectionFailure = (message: string, code?: string): boolean =>
+  findModelFailure(message, code) === 'unreachable';
