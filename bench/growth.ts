@@ -2,7 +2,9 @@
 // one step with little data to the same step with much. The result is the worst growth in relation to
 // its limit.
 import type { BenchmarkResult } from './compare.ts';
+import { repeatedEdit } from './growth/repeated-edit.ts';
 import { savedMessage } from './growth/saved-message.ts';
+import { sentImages } from './growth/sent-images.ts';
 
 export interface Growth {
   step: string;
@@ -13,7 +15,7 @@ export interface Growth {
   limit: number;
 }
 
-const measurements: (() => Growth | Promise<Growth>)[] = [savedMessage];
+const measurements: (() => Growth | Promise<Growth>)[] = [savedMessage, sentImages, repeatedEdit];
 
 export default async function measureGrowth(): Promise<BenchmarkResult> {
   const details: string[] = [];

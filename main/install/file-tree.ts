@@ -1,5 +1,5 @@
 // Whole-folder operations of the installer.
-import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
+import { copyFile, mkdir, open, readdir, rename, rm } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { mapConcurrently } from '../../contracts/map-concurrently.ts';
 import { atomicClone, fsyncDir } from '../app-home/atomic-mv.ts';
@@ -65,20 +65,4 @@ export async function syncDirContents(source: string, target: string): Promise<v
     if (kind === 'folder') await syncDirContents(join(source, name), join(target, name));
     else if (kind === 'file') await copyFile(join(source, name), join(target, name));
   }
-}
-
-export async function haveSameFiles(
-  one: string,
-  other: string,
-  counts: (path: string) => boolean,
-): Promise<boolean> {
-  const list = async (root: string) => (await listTree(root)).files.filter(counts);
-  const [paths, otherPaths] = await Promise.all([list(one), list(other)]);
-  if (paths.join('\0') !== otherPaths.join('\0')) return false;
-  for (const path of paths) {
-    const [a, b] = [join(one, path), join(other, path)];
-    if ((await stat(a)).size !== (await stat(b)).size) return false;
-    if (!(await readFile(a)).equals(await readFile(b))) return false;
-  }
-  return true;
 }

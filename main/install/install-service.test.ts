@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, utimesSync } from 'node:fs';
+import { existsSync, readdirSync, statSync, utimesSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -25,6 +25,7 @@ import { getUserDataDir } from '../core/paths.ts';
 import { readRuntimeState, writeRuntimeState } from '../runtime/runtime-state-store.ts';
 import { getRuntimeJobScheduler } from '../runtime/services.ts';
 import { APP_MCP_SIDECAR } from './app-mcp.ts';
+import { whenArchived } from './archive.ts';
 import { recoverInstalls, restoreToolRegistry } from './entry.ts';
 import type { InstallHooks } from './hooks.ts';
 import { buildInstallHooks } from './install-hooks.ts';
@@ -161,6 +162,7 @@ test('replaced copies are archived once per content, under a safe name', async (
     await install({ version: '../x' });
     if (page) edit(page);
   }
+  await whenArchived(appId);
   const archived = Object.entries(readFiles(join(userData, 'app-archives', appId)));
   expect(archived.filter(([path]) => path.endsWith('index.html'))).toEqual(
     expect.arrayContaining([
@@ -174,9 +176,34 @@ test('replaced copies are archived once per content, under a safe name', async (
   for (let age = 1; age <= 25; age++) writeFiles(archive, { [`_._x-${age}-branch/a`]: `${age}` });
   edit('edited again');
   await install({ version: '../x' });
+  await whenArchived(appId);
   const kept = readdirSync(archive);
   expect(kept).toHaveLength(21);
   expect(kept).toEqual(expect.arrayContaining(['_._x', '_._x-25-branch', '_._x-8-branch']));
+});
+
+test('archived copies share the files that they have in common, and take a limited space', async () => {
+  const { userData } = await useInstallFolders();
+  const archive = join(userData, 'app-archives', appId);
+  for (const [time, hash] of [
+    [1, 'first'],
+    [2, 'second'],
+    [3, 'second'],
+  ]) {
+    const list = JSON.stringify([{ path: 'video', size: 400 * 2 ** 20, hash }]);
+    writeFiles(archive, { [`1.0.0-${time}-branch/.kivoagent/archived-files.json`]: list });
+  }
+  for (const page of ['one', 'two', 'three']) {
+    await install({}, { files: { 'photo.jpg': 'large photo' } });
+    edit(page);
+  }
+  await install({});
+  await whenArchived(appId);
+  const copies = readdirSync(archive);
+  expect(copies).not.toContain('1.0.0-1-branch');
+  expect(copies).toEqual(expect.arrayContaining(['1.0.0', '1.0.0-2-branch', '1.0.0-3-branch']));
+  const photos = copies.map((name) => join(archive, name, 'photo.jpg')).filter(existsSync);
+  expect(photos.map((path) => statSync(path).nlink)).toEqual([3, 3, 3]);
 });
 
 test('nothing is placed unless the user agrees, and without a dialog nobody does', async () => {

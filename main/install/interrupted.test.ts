@@ -17,6 +17,7 @@ import { getAppContainerDir, listAppIds } from '../app-home/app-paths.ts';
 import { listInstalledVersions } from '../app-index/index-database.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { getRuntimeJobScheduler } from '../runtime/services.ts';
+import { whenArchived } from './archive.ts';
 import { recoverInstalls } from './entry.ts';
 import { buildInstallHooks } from './install-hooks.ts';
 import { type InstallRequest, installService } from './install-service.ts';
@@ -88,6 +89,7 @@ test.each<[string, () => unknown, Partial<InstallRequest>]>([
     };
     const run = async () => {
       reportedOk = (await installService.installArtifact(request)).ok;
+      await whenArchived(appId);
     };
 
     await useInstallFolders();

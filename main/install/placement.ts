@@ -6,6 +6,7 @@ import { executeRecovery } from '../app-branch/execute-recovery.ts';
 import { planBootRecovery } from '../app-branch/recovery.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
 import { ARCHIVED_APP_MARKER } from '../app-index/archive-marker.ts';
+import { archiveInBackground } from './archive.ts';
 import { ContainerSwap } from './container-swap.ts';
 import { attempt, InstallFailure, toInstallError } from './failure.ts';
 import type { InstallHooks, RollbackContext } from './hooks.ts';
@@ -75,8 +76,7 @@ async function settleContainer(appId: string): Promise<void> {
 
 async function commit(swap: ContainerSwap): Promise<void> {
   await swap.closeJournal();
-  // After a failure the replaced copies stay in the work folder, and the next start tries again.
-  await attempt('archiving the old version', () => swap.dispose());
+  archiveInBackground(swap.containerName, () => swap.dispose());
 }
 
 async function runHook<T>(name: keyof InstallHooks, call: () => T): Promise<Awaited<T>> {

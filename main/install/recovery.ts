@@ -2,6 +2,7 @@
 import { exists } from '../app-branch/recovery.ts';
 import { getAppContainerDir, sanitizeAppId } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
+import { whenArchived } from './archive.ts';
 import { ContainerSwap } from './container-swap.ts';
 import { attempt } from './failure.ts';
 import { restoreSnapshot } from './registration.ts';
@@ -17,6 +18,7 @@ export async function settleAllLeftoverSwaps(): Promise<void> {
 
 /** The caller holds the container lock. Throws if a swap cannot be undone. */
 export async function settleLeftoverSwaps(appId: string): Promise<void> {
+  await whenArchived(appId);
   for (const swap of await ContainerSwap.list()) {
     if (swap.containerName !== sanitizeAppId(appId)) continue;
     const journal = await swap.readJournal();

@@ -22,6 +22,7 @@ import { getUserDataDir } from '../core/paths.ts';
 import { putBackWork, setAsideWork } from '../engine-bridge/runs/interrupted-work.ts';
 import { snapshotBegin } from '../engine-bridge/runs/kivo-snapshot.ts';
 import { seedPresetApps } from '../package-transfer/seed-presets.ts';
+import { whenArchived } from './archive.ts';
 import { buildInstallHooks } from './install-hooks.ts';
 import { type InstallRequest, installService } from './install-service.ts';
 
@@ -151,6 +152,7 @@ test('"Continue" finds the work of a broken run after the trash was collected an
 test('a replaced version can be put back by hand, as the user guide says', async () => {
   await install(fromMarket, '1.0.0');
   await install(fromMarket, '2.0.0');
+  await whenArchived(appId);
   rmSync(resolveAppDir(appId), { recursive: true });
   cpSync(join(getUserDataDir(), 'app-archives', appId, '1.0.0'), resolveAppDir(appId), {
     recursive: true,
