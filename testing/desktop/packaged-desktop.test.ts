@@ -125,7 +125,7 @@ describe.runIf(process.platform === 'linux')('the Linux package', () => {
     site.overrides.set(stableFeed, () => new Response(feed.replace(/sha512: .*/, 'sha512: AAAA')));
     await button('Check for Updates').click();
     await desktop.frame.getByRole('button', { name: 'OK' }).click();
-    await untilText('sha512 checksum mismatch');
+    await untilText('Check for updates again later');
     await checkScreen(desktop, 'update-failed');
     await desktop.call('installUpdate');
     expect(await desktop.call('getPendingUpdate')).toBeNull();
