@@ -12,12 +12,7 @@ import { markDeletedAppTombstone } from '../main/app-index/tombstones.ts';
 import { recoverApps } from '../main/app-lifecycle/start-up.ts';
 import { dismissDamagedFiles, listDamagedFiles } from '../main/core/damage-reports.ts';
 import { getUserDataDir } from '../main/core/paths.ts';
-import {
-  checkStateFiles,
-  noteWebStorageSave,
-  recordStateFiles,
-  takeWebStorageLoss,
-} from '../main/core/state-inventory.ts';
+import { checkStateFiles, recordStateFiles } from '../main/core/state-inventory.ts';
 import { readFeishuConfig, writeFeishuConfig } from '../main/feishu/config.ts';
 import { createFileBroker } from '../main/file-broker/file-broker.ts';
 import { AppHealthMonitor } from '../main/logs/app-health.ts';
@@ -181,25 +176,4 @@ test('a start reports what was lost since the last quit, and nothing after a cra
       expect(start(), `${file} ${name}, removed`).toEqual([]);
     }
   }
-});
-
-test('the shell learns once that the browser has dropped its last saves, or all of them', () => {
-  const answers = [5, 4, 0].map((storedSaves) => {
-    noteWebStorageSave(5);
-    recordStateFiles();
-    dismissDamagedFiles(listDamagedFiles().map(({ path }) => path));
-    checkStateFiles();
-    const first = takeWebStorageLoss(storedSaves);
-    return [first, takeWebStorageLoss(storedSaves || 1), listDamagedFiles().length];
-  });
-  expect(answers).toEqual([
-    [false, false, 0],
-    [true, false, 0],
-    [true, false, 1],
-  ]);
-
-  // A crash keeps the count, although it records no state files.
-  noteWebStorageSave(9);
-  checkStateFiles();
-  expect(takeWebStorageLoss(8)).toBe(true);
 });

@@ -1,3 +1,4 @@
+import type { StorageChange } from '../shell-storage.ts';
 import { call, on, send, value } from './rows.ts';
 
 /** Identifies this desktop process to development tooling. */
@@ -30,8 +31,6 @@ export interface ShellWindowCalls {
   'runtime-instance:get': () => RuntimeInstancePayload;
   /** Those that the user has not dismissed yet. */
   'damaged-files:list': () => DamagedFile[];
-  /** True once after local storage, or its last changes, were lost. `saveCount`: what it holds. */
-  'damaged-files:take-storage-loss': (saveCount: number) => boolean;
 }
 
 export interface ShellWindowSends {
@@ -39,8 +38,7 @@ export interface ShellWindowSends {
   'kivostrell:set-window-theme': (mode: 'dark' | 'light') => void;
   'kivostrell:quit': () => void;
   'damaged-files:dismiss': (paths: string[]) => void;
-  /** Sent with each save of the chats, whether or not it succeeded. */
-  'damaged-files:storage-save': (saveCount: number) => void;
+  'shell-storage:save': (changes: StorageChange[]) => void;
 }
 
 export interface ShellWindowPushes {
@@ -65,9 +63,8 @@ export const shellWindowApi = {
   getRuntimeInstance: call('runtime-instance:get'),
   setWindowTheme: send('kivostrell:set-window-theme'),
   listDamagedFiles: call('damaged-files:list'),
-  takeWebStorageLoss: call('damaged-files:take-storage-loss'),
-  noteWebStorageSave: send('damaged-files:storage-save'),
   onDamagedFiles: on('damaged-files:changed'),
   dismissDamagedFiles: send('damaged-files:dismiss'),
+  saveStorage: send('shell-storage:save'),
   quit: send('kivostrell:quit'),
 };

@@ -14,8 +14,6 @@ import { AUDIT_LOG_MAX_BYTES, appendCapabilityGrantAudit } from './grant-audit.t
 import { AppPermissionService, getAppPermissions } from './permission-store.ts';
 import { appAccessPorts } from './ports.ts';
 
-vi.mock('../host-services/shell-script.ts', () => ({ readShellLocale: async () => 'en' }));
-
 test('decisions are kept per app, and defaults apply until the user decides', async () => {
   const file = join(await useTemporaryUserData(), 'new', 'permissions.json');
   const declared = ['storage', 'network', { capability: 'chat', defaultGranted: false }, 'no way'];

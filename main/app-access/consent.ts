@@ -1,16 +1,17 @@
 // Asks the user at run time before an app uses a capability that a declaration alone doesn't grant.
 import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
 import { describeRequest } from '../../contracts/capabilities/registry.ts';
-import { localizedNameOf, type SupportedLocale } from '../../contracts/locales.ts';
+import { localizedNameOf } from '../../contracts/locales.ts';
 import { readNormalizedManifest, readV2Manifest } from '../../contracts/package/app-dir-reader.ts';
 import {
   createTranslator,
   defineTexts,
+  type Locale,
   type Translator,
 } from '../../contracts/texts/translator.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { readGivenNameIn } from '../core/given-names.ts';
-import { readShellLocale } from '../host-services/shell-script.ts';
+import { readMainWindowLocale } from '../core/page-locale.ts';
 import { findAnswer, listOutsideFolders, storeAnswer } from './answers.ts';
 import { mayAskUser, noteDecline } from './declined-questions.ts';
 import { type AskingPage, askForPage } from './page-dialog.ts';
@@ -51,7 +52,7 @@ export async function checkOrPromptWcvPermission(
   if (answer !== undefined) return answer;
   return askOnce(`${appId} ${capability}`, async () => {
     const isAllowed = await prompt(window, page, async (t, locale) => {
-      const request = describeRequest(capability, locale === 'en' ? 'en' : 'zh');
+      const request = describeRequest(capability, locale);
       const folders = listOutsideFolders(appId, capability).join('\n');
       return {
         message: t('consent.question', { app: await describeApp(appId, locale), request }),
@@ -89,11 +90,11 @@ export async function confirmImage(
 }
 
 /** With its id, because an app can give itself the name of another. */
-async function describeApp(appId: string, locale: SupportedLocale): Promise<string> {
-  const given = await readGivenNameIn(appId, locale === 'en' ? 'en' : 'zh');
+async function describeApp(appId: string, locale: Locale): Promise<string> {
+  const given = await readGivenNameIn(appId, locale);
   const folder = resolveAppRuntimeDirPath(appId);
   const manifest = folder ? (readV2Manifest(folder) ?? readNormalizedManifest(folder)) : undefined;
-  const name = given ?? localizedNameOf(manifest, locale);
+  const name = given ?? localizedNameOf(manifest, locale === 'zh' ? 'zh-CN' : 'en');
   return name && name !== appId ? `${name.slice(0, 60)} (${appId})` : appId;
 }
 
@@ -106,7 +107,7 @@ function askOnce(key: string, ask: () => Promise<boolean>): Promise<boolean> {
 
 type Describe = (
   t: Translator<{ consent: typeof consentTexts }>,
-  locale: SupportedLocale,
+  locale: Locale,
 ) => Promise<{ message: string; detail: string }>;
 
 /** For a question whose answer isn't stored, which the app could ask without end. */
@@ -123,8 +124,8 @@ async function prompt(
   page: AskingPage | undefined,
   describe: Describe,
 ): Promise<boolean | undefined> {
-  const locale = await readShellLocale();
-  const t = createTranslator({ consent: consentTexts }, () => (locale === 'en' ? 'en' : 'zh'));
+  const locale = await readMainWindowLocale();
+  const t = createTranslator({ consent: consentTexts }, () => locale);
   const button = await askForPage(
     page,
     {

@@ -43,10 +43,6 @@ import { deliverWake } from '../runtime/wake-delivery.ts';
 import { findAnswer } from './answers.ts';
 import { getAppPermissions } from './permission-store.ts';
 
-vi.mock('../host-services/shell-script.ts', () => ({
-  readShellLocale: async () => 'en',
-  execInShellInOrder: async () => [],
-}));
 startPackageTransfer();
 registerDeliveryIPC();
 

@@ -33,11 +33,6 @@ import { BridgeDispatcher } from './dispatcher.ts';
 import { ACTION_FAMILIES } from './families.ts';
 import type { ActionFamily } from './family.ts';
 
-vi.mock('../host-services/shell-script.ts', () => ({
-  readShellLocale: async () => 'en',
-  execInShellInOrder: async () => [],
-}));
-
 const everything = Object.keys(CAPABILITY_TIERS);
 let userData: string;
 beforeEach(async () => {

@@ -29,6 +29,7 @@ import { executeMerge } from '../app-branch/ops.ts';
 import { getActiveAppMode, resolveAppDir } from '../app-home/app-paths.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { connectPorts } from '../core/ports.ts';
+import { getShellStorage } from '../core/shell-storage.ts';
 import { beginWritingRun } from '../engine-bridge/runs/writing-run.ts';
 import { buildInstallHooks } from '../install/install-hooks.ts';
 import { installService } from '../install/install-service.ts';
@@ -51,6 +52,7 @@ let userData: string;
 
 beforeEach(async () => {
   ({ userData } = await useInstallFolders());
+  getShellStorage().write('kivostrell-locale', 'zh');
   vi.mocked(pushToShell).mockClear();
 });
 
@@ -81,10 +83,7 @@ async function openApp(label: string, id = appId): Promise<MessageBoxOptions[]> 
     return { button: Math.max(0, box.buttons?.indexOf(label) ?? 0) };
   };
   setDesktop({ dialogs: { message } } as unknown as Desktop);
-  await maybePromptUpdateForApp(
-    { isDestroyed: false, page: { run: async () => ['zh', []] } } as unknown as DesktopWindow,
-    id,
-  );
+  await maybePromptUpdateForApp({ isDestroyed: false } as DesktopWindow, id);
   return boxes;
 }
 
@@ -144,7 +143,7 @@ const sources = {
     const token = await market.signIn('ada');
     const steps: string[] = [];
     await installRelease(await market.publish(token), ({ message }) => steps.push(message));
-    expect([steps[0], steps.at(-1)]).toEqual(['Downloading the app', 'Installed']);
+    expect([steps[0], steps.at(-1)]).toEqual(['正在下载应用包', '安装完成']);
     return async (version: string, changelog: string) => {
       const { release_id } = await market.publish(token, { version }, { changelog });
       return { release_id };

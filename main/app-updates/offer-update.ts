@@ -8,7 +8,7 @@ import { createTranslator, defineTexts, type Locale } from '../../contracts/text
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { readGivenNameIn } from '../core/given-names.ts';
-import { readPageLocale } from '../core/page-locale.ts';
+import { readMainWindowLocale } from '../core/page-locale.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { locatePackage } from './checker.ts';
 import { resolveKivoFile } from './directory-source.ts';
@@ -61,7 +61,7 @@ export async function offerUpdate(
   state: AppUpdateState,
   version: string,
 ): Promise<UpdatePromptReply> {
-  const locale = await readPageLocale(parent);
+  const locale = await readMainWindowLocale();
   const t = translatorFor(locale);
   const name = (await readGivenNameIn(appId, locale)) ?? readDisplayName(appId, locale);
   const changelog =

@@ -9,7 +9,7 @@ import { getA2AService } from '../a2a/a2a-service.ts';
 import { askForPage } from '../app-access/page-dialog.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import { getDesktop } from '../core/desktop.ts';
-import { readShellLocale } from '../host-services/shell-script.ts';
+import { readMainWindowLocale } from '../core/page-locale.ts';
 import type { BrowserRun } from './browser-run.ts';
 import { pagesOnHold } from './page-load.ts';
 import type { Tab } from './tab-access.ts';
@@ -202,7 +202,7 @@ export class SiteRights {
   }
 
   async #ask({ page }: Tab, site: string, isSignedIn: boolean): Promise<boolean> {
-    const locale = (await readShellLocale()) === 'en' ? 'en' : 'zh';
+    const locale = await readMainWindowLocale();
     const t = createTranslator({ site: texts }, () => locale);
     const window = getDesktop().windows.find(({ views }) =>
       views.some((view) => view.page === page),

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { dismissDamagedFiles, listDamagedFiles } from './damage-reports.ts';
-import { DiskGuard, hasRoomFor, makeRoomForStart } from './disk-space.ts';
+import { DiskGuard, makeRoomForStart } from './disk-space.ts';
 import { restoreWebStorage } from './web-storage-links.ts';
 
 const GIGABYTE = 2 ** 30;
@@ -39,8 +39,6 @@ test('a full disk gives up the reserve and is reported once, until there is room
     ['', true],
     ['disk-full', false],
   ]);
-  dismissDamagedFiles([folder]);
-  expect([await hasRoomFor(10, async () => 1000), listDamagedFiles()]).toEqual([false, []]);
   await expect(makeRoomForStart(async () => 1000)).rejects.toThrow('The disk is full.');
 });
 

@@ -32,20 +32,6 @@ export async function makeRoomForStart(readFreeBytes = readFreeBytesOfUserData):
   );
 }
 
-/** For data that the browser writes, which reports no failure. A drive that can't be asked has room. */
-export async function hasRoomFor(
-  bytes: number,
-  readFreeBytes = readFreeBytesOfUserData,
-): Promise<boolean> {
-  const isEnough = async () =>
-    (await readFreeBytes().catch(() => Infinity)) >= NEEDED_TO_START + bytes;
-  if (await isEnough()) return true;
-  // The user is told once, not again with each write.
-  if (!existsSync(reserveFile())) return false;
-  await giveUpReserve();
-  return isEnough();
-}
-
 export function watchDiskSpace(): Disposer {
   const guard = new DiskGuard();
   const check = () =>

@@ -1,22 +1,14 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
+import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { readGivenNameIn } from './given-names.ts';
+import { getShellStorage } from './shell-storage.ts';
 
-const names = {
-  tea: 'Tea',
-  laps: { en: 'Laps', 'zh-CN': '圈数' },
-  odd: 7,
-};
-let stored: unknown = names;
-vi.mock('./main-window.ts', () => ({
-  getMainWindow: () => ({
-    page: { run: async () => (stored instanceof Error ? Promise.reject(stored) : stored) },
-  }),
-}));
-afterEach(() => {
-  stored = names;
-});
+const store = (names: string) => getShellStorage().write('kivostrell-app-names-v1', names);
 
 test('the name that the user gave is found in each language, and only if there is one', async () => {
+  await useTemporaryUserData();
+  expect(await readGivenNameIn('tea', 'en')).toBeUndefined();
+  store(JSON.stringify({ tea: 'Tea', laps: { en: 'Laps', 'zh-CN': '圈数' }, odd: 7 }));
   const cases: [appId: string, en?: string, zh?: string][] = [
     ['tea', 'Tea', 'Tea'],
     ['laps', 'Laps', '圈数'],
@@ -28,6 +20,6 @@ test('the name that the user gave is found in each language, and only if there i
     const found = [await readGivenNameIn(appId, 'en'), await readGivenNameIn(appId, 'zh')];
     expect(found, appId).toEqual([expected[0], expected[1]]);
   }
-  for (stored of [null, 'x', new Error('The page is reloading')])
-    expect(await readGivenNameIn('tea', 'en')).toBeUndefined();
+  store('no JSON');
+  expect(await readGivenNameIn('tea', 'en')).toBeUndefined();
 });

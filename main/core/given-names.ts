@@ -1,18 +1,16 @@
-// The names that the user gave to apps. Only the shell page's list of apps knows them.
+// The names that the user gave to apps, which only the shell page changes.
 import { resolveLocalizedString } from '../../contracts/locales.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import { APP_NAMES_STORAGE_KEY } from '../../contracts/shell-storage.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
-import { getMainWindow } from './main-window.ts';
+import { getShellStorage } from './shell-storage.ts';
 
 /** In every language, or by locale. */
 export type GivenName = string | Record<string, string>;
 
 export async function readGivenName(appId: string): Promise<GivenName | undefined> {
   try {
-    const names = await getMainWindow()?.page.run<unknown>(
-      `JSON.parse(localStorage.getItem('${APP_NAMES_STORAGE_KEY}'))`,
-    );
+    const names: unknown = JSON.parse(getShellStorage().read(APP_NAMES_STORAGE_KEY) ?? 'null');
     const name = isRecord(names) && Object.hasOwn(names, appId) ? names[appId] : undefined;
     return isText(name) || isRecord(name) ? (name as GivenName) : undefined;
   } catch {

@@ -44,19 +44,13 @@ const groups = {
 };
 type GroupName = keyof typeof groups;
 
-/** How often the shell's page has saved in this profile. It outlasts a crash. */
-let webStorageSaves = 0;
-/** What the page's storage must have counted at the start if the browser has kept everything. */
-let expectedSaves = 0;
-let webStorageLoss: 'none' | 'found' | 'taken' = 'none';
+let isWebStorageLost = false;
 
-/** Reports what is gone since the last quit. Call it before the browser starts. Never throws. */
+/** Reports what is gone since the last quit. Call it before the browser starts. */
 export function checkStateFiles(): { isBrowserProfileDamaged: boolean } {
   const isRestored = restoreWebStorage();
   const inventory = readJsonObject(getInventoryFile());
-  webStorageSaves = Number(inventory?.webStorageSaves) || 0;
-  expectedSaves = webStorageSaves;
-  webStorageLoss = 'none';
+  isWebStorageLost = false;
   if (!inventory) return { isBrowserProfileDamaged: false };
   const find = (name: GroupName, isLost: (path: string, size: number) => boolean) =>
     Object.entries(isRecord(inventory[name]) ? inventory[name] : {})
@@ -67,29 +61,14 @@ export function checkStateFiles(): { isBrowserProfileDamaged: boolean } {
     console.warn(`[state] ${path} is missing or empty`);
     reportDamagedFile({ kind: 'missing', path });
   }
-  if (!isRestored && find('webStorage', isCutOrZeroed).length > 0) reportLostWebStorage();
+  isWebStorageLost = !isRestored && find('webStorage', isCutOrZeroed).length > 0;
+  if (isWebStorageLost) {
+    console.warn("[state] the browser's local storage is damaged or missing");
+    reportDamagedFile({ kind: 'web-storage', path: join(getUserDataDir(), WEB_PROFILE_FOLDER) });
+  }
   // A list that stayed would be compared again after a crash.
-  if (!writeInventory({})) rmSync(getInventoryFile(), { force: true });
+  rmSync(getInventoryFile(), { force: true });
   return { isBrowserProfileDamaged: find('browserInstalls', isCutOrZeroed).length > 0 };
-}
-
-/**
- * The shell says how many saves its storage has counted, which also shows when the browser has
- * wiped the storage, or dropped the last changes at quit. Returns true once per loss.
- */
-export function takeWebStorageLoss(storedSaves: number): boolean {
-  if (webStorageSaves > 0 && storedSaves === 0) reportLostWebStorage();
-  const isOutdated = storedSaves < expectedSaves;
-  expectedSaves = 0;
-  if (webStorageLoss !== 'found') return isOutdated;
-  webStorageLoss = 'taken';
-  return true;
-}
-
-/** Stored at once: if everything ends in a crash, the browser loses what it has not written yet. */
-export function noteWebStorageSave(count: number): void {
-  webStorageSaves = count;
-  writeInventory({});
 }
 
 /** Call it last, when the browser has ended. */
@@ -101,24 +80,13 @@ export function recordStateFiles(): void {
     return [name, Object.fromEntries(sizes)];
   });
   // After a loss the user may restore a backup, whose files differ from these.
-  const unlisted = webStorageLoss === 'none' ? {} : { webStorage: {} };
-  writeInventory({ ...Object.fromEntries(lists), ...unlisted });
-}
-
-function writeInventory(lists: object): boolean {
+  const unlisted = isWebStorageLost ? { webStorage: {} } : {};
   try {
-    replaceFileSync(getInventoryFile(), JSON.stringify({ webStorageSaves, ...lists }));
-    return true;
+    const inventory = { ...Object.fromEntries(lists), ...unlisted };
+    replaceFileSync(getInventoryFile(), JSON.stringify(inventory));
   } catch (error) {
     console.warn('[state] the list of state files was not saved:', messageOf(error));
-    return false;
   }
-}
-
-function reportLostWebStorage(): void {
-  console.warn("[state] the browser's local storage is damaged or missing");
-  webStorageLoss = 'found';
-  reportDamagedFile({ kind: 'web-storage', path: join(getUserDataDir(), WEB_PROFILE_FOLDER) });
 }
 
 /** Other damage is left to the file's reader. */

@@ -1,33 +1,33 @@
-// The key-value storage of apps: entries of the shell page's local storage, with JSON text as values.
-// Ids, keys and values reach the scripts only as JSON literals, or an app could control the shell.
-import { callSource } from '@kivostrell/desktop-runtime';
-import { messageOf } from '../../contracts/message-of.ts';
+// The key-value storage of apps: entries of the shell's storage, with JSON text as values.
 import { findTrialCopy } from '../app-home/trial-copies.ts';
-import { hasRoomFor } from '../core/disk-space.ts';
-import { execInShellInOrder } from './shell-script.ts';
+import {
+  APP_ENTRY_PREFIX,
+  getShellStorage,
+  type ShellStorageDatabase,
+} from '../core/shell-storage.ts';
 
-const STORAGE_PREFIX = 'kivo-app:';
-/** Of about five million that the browser allows: the rest stays free for the shell's own state. */
-const MAX_APP_STORAGE_CHARS = 4_000_000;
-const RETRY_MS = 5000;
+/** For each app. */
+export const MAX_APP_STORAGE_CHARS = 4_000_000;
+const SQLITE_FULL = 13;
 
-/** Settles with the latest check of the disk. Later calls wait for it, so that they keep their order. */
-let latestCheck: Promise<unknown> = Promise.resolve();
-
-async function execInTurn<T>(script: string): Promise<T> {
-  await latestCheck;
-  return execInShellInOrder(script);
-}
+/** A running total for each app, so that a write needn't measure every entry. */
+const usedChars = new Map<string, number>();
 
 /** A colon in an id would let it name the entries of another app. */
-const prefixOf = (appId: string) => `${STORAGE_PREFIX}${appId.replaceAll(':', '_')}:kv:`;
+const prefixOf = (appId: string) => `${APP_ENTRY_PREFIX}${appId.replaceAll(':', '_')}:kv:`;
+
+/** Waits until the values of earlier versions are there: an app could overwrite what it misses. */
+async function openStorage() {
+  const storage = getShellStorage();
+  await storage.whenComplete;
+  return storage;
+}
 
 /** Null if there is no such entry, or if it isn't JSON. */
 export async function getAppValue(appId: string, key: string): Promise<unknown> {
   const copy = findTrialCopy(appId);
-  if (copy) return parseValue(copy.values.get(key) ?? null) ?? null;
-  const script = callSource((name) => localStorage.getItem(name), prefixOf(appId) + key);
-  return parseValue(await execInTurn<string | null>(script)) ?? null;
+  const text = copy ? copy.values.get(key) : (await openStorage()).read(prefixOf(appId) + key);
+  return parseValue(text ?? null) ?? null;
 }
 
 export async function setAppValue(
@@ -35,26 +35,45 @@ export async function setAppValue(
   key: string,
   value: unknown,
 ): Promise<'saved' | 'storage-full' | 'disk-full'> {
-  const [name, text] = [prefixOf(appId) + key, JSON.stringify(value ?? null)];
-  if (text.length > MAX_APP_STORAGE_CHARS) return 'storage-full';
+  const text = JSON.stringify(value ?? null);
   const copy = findTrialCopy(appId);
-  if (copy) return copy.values.set(key, text) && 'saved';
-  // The browser writes later, and tells nobody when that fails.
-  const check = Promise.all([hasRoomFor(2 * text.length), latestCheck]);
-  latestCheck = check.catch(() => {});
-  const script = callSource(writeEntry, name, text, STORAGE_PREFIX, MAX_APP_STORAGE_CHARS);
-  const [hasRoom] = await check;
-  if (!hasRoom) return 'disk-full';
-  return (await execInShellInOrder<boolean>(script)) ? 'saved' : 'storage-full';
+  if (copy) {
+    if (text.length > MAX_APP_STORAGE_CHARS) return 'storage-full';
+    copy.values.set(key, text);
+    return 'saved';
+  }
+  return writeEntry(await openStorage(), prefixOf(appId), key, text);
 }
 
 export async function removeAppValue(appId: string, key: string): Promise<void> {
   const copy = findTrialCopy(appId);
-  if (copy) return void copy.values.delete(key);
-  return execInTurn(callSource((name) => localStorage.removeItem(name), prefixOf(appId) + key));
+  if (copy) copy.values.delete(key);
+  else writeEntry(await openStorage(), prefixOf(appId), key, null);
 }
 
-/** Keys and their JSON text, in the storage's own order. */
+function writeEntry(
+  storage: ShellStorageDatabase,
+  prefix: string,
+  key: string,
+  text: string | null,
+): 'saved' | 'storage-full' | 'disk-full' {
+  const name = prefix + key;
+  const sizeOf = (value: string | null) => (value === null ? 0 : name.length + value.length);
+  const growth = sizeOf(text) - sizeOf(storage.read(name));
+  const used = (usedChars.get(prefix) ?? storage.measure(prefix)) + growth;
+  // An app that exceeds the limit already can still make room.
+  if (growth > 0 && used > MAX_APP_STORAGE_CHARS) return 'storage-full';
+  try {
+    storage.write(name, text);
+  } catch (error) {
+    if ((error as { errcode?: number }).errcode !== SQLITE_FULL) throw error;
+    return 'disk-full';
+  }
+  usedChars.set(prefix, used);
+  return 'saved';
+}
+
+/** Keys and their JSON text, sorted by key. */
 export async function listAppEntries(
   appId: string,
   { keyPrefix = '', maxEntries = Number.MAX_SAFE_INTEGER, maxChars = MAX_APP_STORAGE_CHARS } = {},
@@ -66,7 +85,9 @@ export async function listAppEntries(
       .slice(0, maxEntries)
       .map(([key, value]) => ({ key, value: value.slice(0, maxChars) }));
   }
-  return execInTurn(callSource(readEntries, prefixOf(appId), keyPrefix, maxEntries, maxChars));
+  const prefix = prefixOf(appId);
+  const entries = (await openStorage()).list(prefix + keyPrefix, { maxEntries, maxChars });
+  return entries.map(({ key, value }) => ({ key: key.slice(prefix.length), value }));
 }
 
 /** All of an app's values; entries that aren't JSON are left out. */
@@ -76,22 +97,13 @@ export async function readAppStorage(appId: string): Promise<Record<string, unkn
   return Object.fromEntries(parsed.filter(([, value]) => value !== undefined));
 }
 
-/**
- * Sends an app's values to its page. An app could overwrite values that it takes for missing, so while
- * the shell can't be reached, the page gets no message. Resolves after the first attempt.
- */
+/** Sends an app's values to its page. */
 export async function sendAppStorage(
   appId: string,
   page: { isThere(): boolean; send(channel: string, values: object): unknown },
 ): Promise<void> {
-  try {
-    const values = await readAppStorage(appId);
-    if (page.isThere()) page.send('kivo:storage-init', values);
-  } catch (error) {
-    console.warn(`[app-storage] the values of ${appId} are not known yet:`, messageOf(error));
-    const sendAgain = () => page.isThere() && sendAppStorage(appId, page);
-    setTimeout(sendAgain, RETRY_MS).unref();
-  }
+  const values = await readAppStorage(appId);
+  if (page.isThere()) page.send('kivo:storage-init', values);
 }
 
 function parseValue(text: string | null): unknown {
@@ -100,41 +112,4 @@ function parseValue(text: string | null): unknown {
   } catch {
     return undefined;
   }
-}
-
-// These two run in the shell page.
-
-function readEntries(prefix: string, keyPrefix: string, maxEntries: number, maxChars: number) {
-  return Object.keys(localStorage)
-    .filter((name) => name.startsWith(prefix + keyPrefix))
-    .slice(0, maxEntries)
-    .map((name) => ({
-      key: name.slice(prefix.length),
-      value: (localStorage.getItem(name) ?? '').slice(0, maxChars),
-    }));
-}
-
-function writeEntry(name: string, text: string, appsPrefix: string, maxChars: number): boolean {
-  const sizeOf = (entry: string) => {
-    const stored = localStorage.getItem(entry);
-    return stored === null ? 0 : entry.length + stored.length;
-  };
-  const measure = () =>
-    Object.keys(localStorage)
-      .filter((entry) => entry.startsWith(appsPrefix))
-      .reduce((sum, entry) => sum + sizeOf(entry), 0);
-  // A running total, so that a write needn't read every entry. Removals leave it too high.
-  const page = globalThis as { __appStorageChars?: number };
-  const growth = name.length + text.length - sizeOf(name);
-  let used = page.__appStorageChars;
-  if (used === undefined || used + growth > maxChars) used = measure();
-  page.__appStorageChars = used;
-  if (growth > 0 && used + growth > maxChars) return false;
-  try {
-    localStorage.setItem(name, text);
-  } catch {
-    return false;
-  }
-  page.__appStorageChars = used + growth;
-  return true;
 }

@@ -26,7 +26,6 @@ import { appCurrentDocumentHostTools } from './entry.ts';
 import { officePorts } from './ports.ts';
 import { getKivoOfficeRuntimeHost } from './runtime-host.ts';
 
-vi.mock('../host-services/shell-script.ts', () => ({ readShellLocale: async () => 'en' }));
 vi.mock('../core/desktop.ts', () => ({
   getDesktop: () => ({ dialogs: { message: async () => ({ button: 1 }) } }),
 }));

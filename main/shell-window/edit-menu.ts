@@ -5,7 +5,7 @@ import type {
   MenuItem,
 } from '@kivostrell/desktop-runtime/interface';
 import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
-import { readPageLocale } from '../core/page-locale.ts';
+import { readMainWindowLocale } from '../core/page-locale.ts';
 
 const menu = defineTexts({
   cut: { en: 'Cut', zh: '剪切' },
@@ -18,7 +18,7 @@ export async function showEditMenu(
   window: DesktopWindow,
   request: ContextMenuRequest,
 ): Promise<void> {
-  const locale = await readPageLocale(window);
+  const locale = await readMainWindowLocale();
   if (!window.isDestroyed) await window.popUpMenu(buildEditMenu(locale, request.can));
 }
 

@@ -2,7 +2,7 @@ import { dismissDamagedFiles, listDamagedFiles, onDamagedFile } from '../core/da
 import { getDesktop } from '../core/desktop.ts';
 import { runtimeInstancePayload } from '../core/developer-instance.ts';
 import { getUserDataDir } from '../core/paths.ts';
-import { noteWebStorageSave, takeWebStorageLoss } from '../core/state-inventory.ts';
+import { getShellStorage } from '../core/shell-storage.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { handleOrReject, receive } from '../ipc/registry.ts';
 import { initializeZoom } from './shell-zoom.ts';
@@ -15,8 +15,7 @@ export function registerShellIPC(): void {
   receive('kivostrell:set-window-theme', (_page, mode) => setWindowTheme(mode));
   receive('kivostrell:quit', () => void getDesktop().quit());
   handleOrReject('damaged-files:list', listDamagedFiles);
-  handleOrReject('damaged-files:take-storage-loss', takeWebStorageLoss);
-  receive('damaged-files:storage-save', (_page, count) => noteWebStorageSave(count));
+  receive('shell-storage:save', (_page, changes) => getShellStorage().save(changes));
   receive('damaged-files:dismiss', (_page, paths) => dismissDamagedFiles(paths));
   onDamagedFile(() => pushToShell('damaged-files:changed', listDamagedFiles()));
 }

@@ -3,6 +3,7 @@ import { fileURLToPath } from 'node:url';
 import type { Session } from '@kivostrell/desktop-runtime/interface';
 import { findFileInside, serveFile } from '../app-content/files.ts';
 import { APP_FRAMES_ADDRESS, SHELL_SCHEME } from '../core/shell-address.ts';
+import { answerFromStorage } from './page-storage.ts';
 import { shellWindowPorts } from './ports.ts';
 
 const buildFolder = fileURLToPath(new URL('../../build/pages/', import.meta.url));
@@ -11,9 +12,11 @@ const buildFolder = fileURLToPath(new URL('../../build/pages/', import.meta.url)
 export const getDevServerUrl = () => process.env.KIVOSTRELL_DEV_SERVER_URL || undefined;
 
 export function serveShellPages(session: Session): void {
-  session.handleScheme(SHELL_SCHEME, (request) => {
+  session.handleScheme(SHELL_SCHEME, async (request) => {
     if (request.url.startsWith(APP_FRAMES_ADDRESS)) return shellWindowPorts.serveAppFrame(request);
     const { pathname, search } = new URL(request.url);
+    const stored = await answerFromStorage(pathname, request);
+    if (stored) return stored;
     const devServer = getDevServerUrl();
     if (!devServer) return answerFromBuild(pathname, request);
     // Appended, not resolved: as a relative URL, `//HOST/x` would name another server.

@@ -1,11 +1,14 @@
 // The run in flight and the queue, persisted across reloads. They are saved together with the chats,
 // so that both describe the same moment and a reloaded page renders no event twice.
 import type { KivoAgentBridgeState } from '../store/bridge-store.ts';
-import { RUN_STATE_KEY, shouldPersistMessagesInThisFrame } from '../store/chat/persistence.ts';
+import { shouldPersistMessagesInThisFrame } from '../store/chat/persistence.ts';
 import type { ChatTurn } from '../store/chat/stream-text.ts';
-import { readPreference } from '../store/ui/preferences.ts';
-import { composeRunMessage } from './attachments.ts';
+import { readPreference, writePreference } from '../store/ui/preferences.ts';
 import type { PendingRun } from './run-types.ts';
+
+const RUNS_KEY = 'kivoagent-work';
+/** Kept apart: it may hold images, which must not be sent again with each save. */
+const QUEUE_KEY = 'kivoagent-queue';
 
 export interface PersistedRuns {
   /** The run in flight, without its message. */
@@ -20,24 +23,17 @@ export interface PersistedRuns {
   state: Partial<KivoAgentBridgeState>;
 }
 
-/** False when the storage is full. */
-export function writePersistedRuns(runs: PersistedRuns): boolean {
-  const withoutImages = { ...runs, queue: runs.queue.map(withTextOnly) };
-  for (const form of [runs, withoutImages]) {
-    try {
-      localStorage.setItem(RUN_STATE_KEY, JSON.stringify(form));
-      return true;
-    } catch {
-      // Queued images can exceed the storage quota; try again without them.
-    }
-  }
-  return false;
+export function writePersistedRuns({ queue, ...runs }: PersistedRuns): void {
+  writePreference(RUNS_KEY, JSON.stringify(runs));
+  writePreference(QUEUE_KEY, JSON.stringify(queue));
 }
 
 export function readPersistedRuns(): PersistedRuns | undefined {
   if (!shouldPersistMessagesInThisFrame()) return undefined;
   try {
-    return JSON.parse(readPreference(RUN_STATE_KEY) ?? 'null') ?? undefined;
+    const runs = JSON.parse(readPreference(RUNS_KEY) ?? 'null');
+    // Earlier versions stored the queue with the runs.
+    return runs && { queue: JSON.parse(readPreference(QUEUE_KEY) ?? '[]'), ...runs };
   } catch {
     return undefined;
   }
@@ -46,17 +42,4 @@ export function readPersistedRuns(): PersistedRuns | undefined {
 export function withoutMessage(run: PendingRun): PendingRun {
   const { runId, appId, op, agentId, source, isAnswer } = run;
   return { runId, appId, op, agentId, source, ...(isAnswer && { isAnswer }), message: '' };
-}
-
-/** The agent is told of the missing images, or it would answer as if there had been none. */
-function withTextOnly(run: PendingRun): PendingRun {
-  if (typeof run.message === 'string') return run;
-  const texts = run.message.flatMap((block) => (block.type === 'text' ? [block.text] : []));
-  const lost = {
-    imageBlocks: [],
-    nonImageFileRefs: [],
-    droppedCount: run.message.length - texts.length,
-    truncatedCount: 0,
-  };
-  return { ...run, message: composeRunMessage(texts.join('\n\n'), lost) };
 }

@@ -15,7 +15,6 @@ import { type CenterView, useCenterView } from './main-panel/center-view.ts';
 import { type InlineAppRenderer, InlineApps } from './main-panel/InlineApps.tsx';
 import { PendingCreationCanvas } from './main-panel/PendingCreationCanvas.tsx';
 import { SetupPage } from './onboarding/SetupPage.tsx';
-import { StorageNotice } from './StorageNotice.tsx';
 
 const SettingsPage = lazy(async () => ({
   default: (await import('./settings/SettingsPage.tsx')).SettingsPage,
@@ -40,7 +39,6 @@ export function MainPanel({ inlineApps }: MainPanelProps) {
   const isPastFirstPaint = useDeferredValue(true, false);
   return (
     <main className="flex min-h-0 min-w-0 flex-1 flex-col">
-      <StorageNotice />
       <DamagedFilesNotice />
       <div className="relative flex min-h-0 flex-1 flex-col">
         <MainChat isShown={view.kind === 'chat'} />

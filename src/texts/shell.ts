@@ -13,10 +13,6 @@ export const shellTexts = defineTexts({
   stop: { en: 'Stop', zh: '停止' },
   paneBroken: { en: 'This page ran into a problem', zh: '此页面出了问题' },
   tryAgain: { en: 'Try again', zh: '重试' },
-  storageFull: {
-    en: 'There is no room left to save your chats. Nothing is lost yet: make room by keeping only the newest messages of each chat.',
-    zh: '聊天记录的存储空间已满。内容还没有丢失：只保留每个聊天的最新消息，即可腾出空间。',
-  },
   fileSetAside: {
     en: 'The file {name} was damaged. KivoStrell continues with what it could recover. A copy is kept at {copy}',
     zh: '文件 {name} 已损坏，KivoStrell 将使用能够恢复的内容继续运行。副本保存在 {copy}',
@@ -34,8 +30,8 @@ export const shellTexts = defineTexts({
     zh: '磁盘已满，新消息和应用数据可能无法保存。请在 {path} 所在的磁盘上腾出空间，然后重新启动 KivoStrell。',
   },
   webStorageLost: {
-    en: "KivoStrell's browser storage was damaged or deleted. That does not affect your apps and keys, and your model and the text of the main chats come back from other files where possible. Preferences, edit chats and some data of your apps may be lost. If you have a backup, quit and restore the folder {path}",
-    zh: 'KivoStrell 的浏览器存储已损坏或被删除。你的应用和密钥不受影响，模型设置和主聊天的文字会尽量从其他文件恢复。偏好设置、编辑聊天和应用的部分数据可能已丢失。如有备份，请退出后还原文件夹 {path}',
+    en: 'The storage of the built-in browser was damaged or deleted. Some data of your apps may be lost, and you may have to sign in to web sites again. If you have a backup, quit and restore the folder {path}',
+    zh: '内置浏览器的存储已损坏或被删除。应用的部分数据可能已丢失，网站可能需要重新登录。如有备份，请退出后还原文件夹 {path}',
   },
   secretDamaged: {
     en: 'A saved key or login cannot be read. Enter it again, or delete its file if you no longer need it: {path}',
@@ -50,5 +46,4 @@ export const shellTexts = defineTexts({
     zh: '保存应用权限的文件无法读取，所有应用暂时没有任何权限。如果文件已损坏，修改任一应用的权限即可新建该文件，之后请检查各应用的权限。原文件仍在 {path}',
   },
   acknowledge: { en: 'Got it', zh: '知道了' },
-  makeRoom: { en: 'Make room', zh: '腾出空间' },
 });

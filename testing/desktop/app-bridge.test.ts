@@ -250,12 +250,13 @@ test('an endless query and a flood of calls leave the shell responsive', async (
     for (let n = 0; n < 20_000; n++) kivostrell.storage.set('n', n).then(note);
   });
   // Counted in calls, not in time: the shell's request overtakes the flood instead of queueing behind it.
-  const writesBefore = Number(await shell(`localStorage.getItem('kivo-app:${appId}:kv:n')`));
-  const writesAfter = Number(
-    await shell(
-      `desktopAPI.getSystemTheme().then(() => localStorage.getItem('kivo-app:${appId}:kv:n'))`,
-    ),
-  );
+  const countWrites = async () => {
+    const { entries } = (await shell(
+      `desktopAPI.appData.listStorage({ appId: '${appId}', keyPrefix: 'n' })`,
+    )) as { entries: { value: string }[] };
+    return Number(entries[0]?.value ?? 0);
+  };
+  const [writesBefore, writesAfter] = [await countWrites(), await countWrites()];
   expect(writesAfter - writesBefore).toBeLessThan(5000);
   expect(writesAfter).toBeLessThan(19_999);
   expect(await page.evaluate('isQueryOver')).toBe(false);

@@ -16,7 +16,7 @@ async function open(home?: string): Promise<OpenDesktop> {
 const reload = ({ shell }: OpenDesktop) =>
   Promise.all([shell.waitForEvent('load'), shell.evaluate('location.reload()')]);
 
-test('lost files are named, and the route and the chats come back from the others', async () => {
+test('lost files are named, and the main chat comes back from the others', async () => {
   const model = await startModelServer({ turns: () => ({ text: 'Noted.' }) });
   onTestFinished(() => model.close());
   const first = await open();
@@ -41,10 +41,13 @@ test('lost files are named, and the route and the chats come back from the other
   await expect.poll(() => first.shell.getByRole('log').getByText('Noted.').count()).toBe(2);
   await first.close({ keepsHome: true });
 
-  const storage = join(userData, 'web-profile/Default/Storage/ext/**/Local Storage');
-  for (const log of globSync(`${storage}/leveldb/*.log`)) {
+  for (const log of globSync(
+    join(userData, 'web-profile/Default/Storage/ext/**/Local Storage/leveldb/*.log'),
+  )) {
     truncateSync(log, statSync(log).size >> 1);
   }
+  const storageFile = join(userData, 'shell-storage.db');
+  writeFileSync(storageFile, 'no database'.repeat(100));
   rmSync(join(userData, '.kivostrell/app-permissions.json'));
   truncateSync(join(userData, 'apps-index.db'));
   writeFileSync(join(home, '.kivostrell/app-data/kivoagent/secrets/official-jwt.v2.json'), '{');
@@ -52,11 +55,8 @@ test('lost files are named, and the route and the chats come back from the other
   appendFileSync(sessionLog, '{"kind":');
 
   const second = await open(home);
-  const expectChatIsBack = async ({ shell }: OpenDesktop) => {
-    await shell.getByRole('log').getByText('Remember this').waitFor();
-    expect(await shell.getByText('Forget this').count()).toBe(0);
-  };
-  await expectChatIsBack(second);
+  await second.shell.getByRole('log').getByText('Remember this').waitFor();
+  expect(await second.shell.getByText('Forget this').count()).toBe(0);
   const notices = ({ shell }: OpenDesktop) =>
     shell.getByRole('alert').getByRole('listitem').allTextContents();
   await expect
@@ -64,28 +64,17 @@ test('lost files are named, and the route and the chats come back from the other
     .toEqual(
       expect.arrayContaining([
         expect.stringMatching(/^A saved key or login cannot be read.*official-jwt/),
-        expect.stringContaining('browser storage was damaged or deleted'),
+        expect.stringContaining('built-in browser was damaged or deleted'),
+        expect.stringContaining(`A copy is kept at ${storageFile}.damaged-`),
         expect.stringContaining(`A copy is kept at ${sessionLog}.damaged-`),
         expect.stringContaining('apps-index.db was deleted or emptied'),
         expect.stringContaining('permissions that you had switched off'),
       ]),
     );
-  expect(await notices(second)).toHaveLength(5);
+  expect(await notices(second)).toHaveLength(6);
   await checkScreen(second, 'lost-files');
-  await second.call('safeEncryptStore', 'kivoagent', 'official-jwt', '');
-  await second.close({ keepsHome: true });
-
-  // After a crash the inventory lists no files, and only the shell's count of its saves shows the loss.
-  writeFileSync(join(userData, 'state-inventory.json'), '{"webStorageSaves":1}');
-  for (const folder of globSync(storage)) rmSync(folder, { recursive: true });
-  const third = await open(home);
-  await expectChatIsBack(third);
-  await say(third.shell, 'Still there?');
-  await expect.poll(() => third.shell.getByRole('log').getByText('Noted.').count()).toBe(2);
-  expect(model.requests.at(-1)?.headers['x-api-key']).toBe('the-key');
-  await third.shell.evaluate("location.search = 'shell_theme=planc'");
-  await third.shell.locator('.glass-layout').waitFor();
-  await expect.poll(() => notices(third)).toEqual([expect.stringContaining('browser storage')]);
-  await checkScreen(third, 'lost-files-glass');
-  await third.shell.getByRole('button', { name: 'Got it' }).click();
+  await second.shell.evaluate("location.search = 'shell_theme=planc'");
+  await second.shell.locator('.glass-layout').waitFor();
+  await checkScreen(second, 'lost-files-glass');
+  await second.shell.getByRole('button', { name: 'Got it' }).click();
 });

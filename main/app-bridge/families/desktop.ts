@@ -3,13 +3,13 @@ import { clipboardActions, systemActions } from '../../../contracts/app-bridge/a
 import { BridgeError } from '../../../contracts/app-bridge/errors.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { getDesktop } from '../../core/desktop.ts';
+import { readMainWindowLocale } from '../../core/page-locale.ts';
 import { writeClipboardPayload } from '../../host-services/clipboard.ts';
-import { readShellLocale } from '../../host-services/shell-script.ts';
 import { getThemeMode } from '../../shell-window/window-theme.ts';
 import { defineFamily } from '../family.ts';
 
 export const systemFamily = defineFamily(systemActions, {
-  'system.getLocale': readShellLocale,
+  'system.getLocale': async () => ((await readMainWindowLocale()) === 'zh' ? 'zh-CN' : 'en'),
   'system.getThemeMode': getThemeMode,
   'host.desktop.metrics': () => ({
     ok: true,

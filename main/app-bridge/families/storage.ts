@@ -3,6 +3,7 @@ import { BridgeError } from '../../../contracts/app-bridge/errors.ts';
 import {
   getAppValue,
   listAppEntries,
+  MAX_APP_STORAGE_CHARS,
   removeAppValue,
   setAppValue,
 } from '../../host-services/app-storage.ts';
@@ -26,7 +27,10 @@ const set: Storage['storage.set'] = async ({ key, value }, { appId }) => {
   if (outcome === 'saved') return { ok: true };
   throw outcome === 'disk-full'
     ? new BridgeError('DISK_FULL', 'The disk is full, so the value was not saved')
-    : new BridgeError('QUOTA_EXCEEDED', 'The key-value storage is full; use the database or files');
+    : new BridgeError(
+        'QUOTA_EXCEEDED',
+        `The key-value storage of ${appId} is full: it holds ${MAX_APP_STORAGE_CHARS} characters. Remove values, or use the database or files`,
+      );
 };
 
 const remove: Storage['storage.remove'] = async ({ key }, { appId }) => {

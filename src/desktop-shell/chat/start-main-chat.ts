@@ -4,15 +4,13 @@ import { desktopAPI } from '../../desktop-api.ts';
 import { startEngine } from '../../model-config/engine-start.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
-import { recoverLostStorage } from './recover-storage.ts';
 
 /** For the one window that owns the main chat: the shell's, or the chat frame's. */
 export function startMainChat(): void {
   startBridge(); // Before the chats: restoring a run replays its events.
   startBotsWithEngine();
-  const recovered = recoverLostStorage();
   restoreChats();
-  void recovered.then(startEngineAfterOnboarding);
+  startEngineAfterOnboarding();
   connectToAgentBus();
 }
 

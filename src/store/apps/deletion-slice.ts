@@ -2,7 +2,6 @@
 import type { StateCreator } from 'zustand';
 import { desktopAPI } from '../../desktop-api.ts';
 import { forgetDraftInput } from '../authoring/draft-inputs.ts';
-import { demoteSdkTranscript } from '../authoring/transcript-snapshots.ts';
 import { useChatStore } from '../chat/chat-store.ts';
 import { editChatAgentId, MAIN_CHAT_BUCKET } from '../chat/message.ts';
 import { useUIStore } from '../ui/ui-store.ts';
@@ -53,7 +52,6 @@ export const createDeletionSlice: StateCreator<AppStoreState, [], [], DeletionSl
       tombstones.set(id, new Date().toISOString());
       customNames.delete(id);
       forgetSdkDraftRecoveryState(id);
-      demoteSdkTranscript(id);
       forgetDraftInput(id);
       clearBadge(id);
     }

@@ -2,9 +2,9 @@
 // interrupted draft be resumed; an alias names the draft that an installed app grew from.
 import { mergeTranscriptRaw } from '../../../contracts/authoring/merge-transcripts.ts';
 import { isSdkDraftAppId } from '../../../contracts/package/draft-app-id.ts';
+import { TRANSCRIPT_STORAGE_PREFIX } from '../../../contracts/shell-storage.ts';
 import { readPreference, writePreference } from '../ui/preferences.ts';
 
-const TRANSCRIPT_PREFIX = 'kivostrell_sdk_transcript:';
 const ALIAS_PREFIX = 'kivostrell_sdk_transcript_alias:';
 const storageNames = ['localStorage', 'sessionStorage'] as const;
 type StorageName = (typeof storageNames)[number];
@@ -14,9 +14,9 @@ interface TranscriptAlias {
   draftId: string;
 }
 
-export const sdkTranscriptKey = (appId: string) => TRANSCRIPT_PREFIX + appId;
+export const sdkTranscriptKey = (appId: string) => TRANSCRIPT_STORAGE_PREFIX + appId;
 
-export const listTranscriptAppIds = () => idsAfter(TRANSCRIPT_PREFIX, 'localStorage');
+export const listTranscriptAppIds = () => idsAfter(TRANSCRIPT_STORAGE_PREFIX, 'localStorage');
 
 export function listTranscriptAliases(): TranscriptAlias[] {
   return storageNames.flatMap((name) =>

@@ -7,12 +7,6 @@ import {
   queueSdkAuthoringFollowup,
   saveDraftInitialPrompt,
 } from './create-session.ts';
-import {
-  demoteSdkTranscript,
-  loadSdkTranscriptSnapshot,
-  SNAPSHOT_BUDGET_CHARACTERS,
-  saveSdkTranscriptSnapshot,
-} from './transcript-snapshots.ts';
 
 beforeEach(() => {
   vi.useRealTimers();
@@ -48,26 +42,4 @@ test("neither a delivery nor another app's prompt drops a waiting one, or ends a
   expect(loadActiveSdkCreateSession()).toMatchObject({ appId: 'draft', status: 'running' });
   expect(consumeSdkAuthoringSession('notes')?.prompt).toBe('Add tags');
   expect(consumeSdkAuthoringSession('notes')).toBeNull();
-});
-
-test('transcripts share one budget, and the one saved longest ago loses its oldest items', () => {
-  const items = (count: number) =>
-    Array.from({ length: count }, (_, id) => ({
-      id,
-      text: 'x'.repeat(SNAPSHOT_BUDGET_CHARACTERS / 100),
-    }));
-  const idsOf = (appId: string) =>
-    (loadSdkTranscriptSnapshot(appId) as { id: number }[]).map(({ id }) => id);
-  for (const appId of ['a', 'b', 'a', 'c']) saveSdkTranscriptSnapshot(appId, items(40));
-  expect(['a', 'b', 'c'].map((appId) => idsOf(appId).length)).toEqual([40, 17, 40]);
-  expect(idsOf('b').at(-1)).toBe(39);
-
-  // The user has deleted c.
-  demoteSdkTranscript('c');
-  saveSdkTranscriptSnapshot('b', items(40));
-  expect(['a', 'b', 'c'].map((appId) => idsOf(appId).length)).toEqual([40, 40, 17]);
-
-  saveSdkTranscriptSnapshot('d', items(120));
-  expect(['a', 'b', 'c', 'd'].flatMap(idsOf).length).toBeLessThan(100);
-  expect(idsOf('d')).toHaveLength(96);
 });

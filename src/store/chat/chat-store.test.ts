@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { openShellStorage } from '../../../testing/memory-storage.ts';
 import { useSessionStore } from '../sessions/session-store.ts';
 import { useChatStore } from './chat-store.ts';
 
@@ -11,14 +12,11 @@ const texts = () =>
 
 test('messages added before hydration or while a session loads are kept', async () => {
   const old = { id: 'a', role: 'user', content: 'Old', timestamp: '' };
-  const storage = new Map([['kivostrell-chat-messages', JSON.stringify({ [main]: [old] })]]);
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => storage.get(key) ?? null,
-    setItem: (key: string, value: string) => storage.set(key, value),
-    removeItem: (key: string) => storage.delete(key),
-  });
+  const storage = openShellStorage();
+  storage.setItem('kivostrell-chat-messages', JSON.stringify({ [main]: [old] }));
+  vi.stubGlobal('localStorage', storage);
   globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ = true;
-  const stored = () => storage.get('kivostrell-chat-messages');
+  const stored = () => storage.getItem('kivostrell-chat-messages');
   chat().addMessage(main, { role: 'user', content: 'Early' });
   expect(stored()).not.toContain('Early');
   chat().hydrateFromStorage();
@@ -38,7 +36,6 @@ test('messages added before hydration or while a session loads are kept', async 
   await switched;
   expect(texts()).toEqual(['Of this session', 'Quick']);
 
-  useChatStore.setState({ isBehind: false });
   vi.stubGlobal('desktopAPI', {
     kivoagentSessionSwitch: async () => ({ ok: true }),
     kivoagentSessionList: async () => ({ sessions: [], activeSessionId: 'unreadable' }),

@@ -14,11 +14,9 @@ import {
 } from './message.ts';
 import { createNoticeSlice, type NoticeSlice } from './notice-slice.ts';
 import {
-  areStoredMessagesBehind,
   loadPersistedMessages,
   persistMessages,
-  persistNewestMessages,
-  type SaveRunState,
+  shouldPersistMessagesInThisFrame,
 } from './persistence.ts';
 import {
   appendStreamedText,
@@ -42,9 +40,6 @@ type NewMessage = Pick<ChatMessage, 'role' | 'content'> &
 interface MessageSlice {
   messagesByAgent: BucketMap;
   hydrated: boolean;
-  /** The last save failed, so the engine's transcript is newer than the stored chats. */
-  isBehind: boolean;
-  isStorageFull: boolean;
   renderWindowByAgent: Record<string, number>;
   turnByAgent: Record<string, ChatTurn | undefined>;
 
@@ -77,11 +72,9 @@ interface MessageSlice {
   setMessages(bucketId: string, messages: ChatMessage[]): void;
   clearMessages(bucketId: string): void;
   /** Loads the stored chats. From then on, every save also calls `saveRunState`. */
-  hydrateFromStorage(saveRunState?: SaveRunState): void;
+  hydrateFromStorage(saveRunState?: () => void): void;
   /** Stores all chats as they are now. */
   save(): void;
-  /** Drops older messages from storage, but not from the screen, until the rest fits. */
-  saveNewest(): void;
 }
 
 export type ChatState = MessageSlice & NoticeSlice & ComposerSlice;
@@ -91,7 +84,7 @@ const noMessages: ChatMessage[] = [];
 const noTurn: ChatTurn = { isNew: false, pendingSuffix: '' };
 
 export const useChatStore = create<ChatState>()((set, get, store) => {
-  let saveRunState: SaveRunState | undefined;
+  let saveRunState: (() => void) | undefined;
   const messagesOf = (bucketId: string) => get().messagesByAgent[bucketId] ?? noMessages;
   const put = (bucketId: string, messages: ChatMessage[]) =>
     set(({ messagesByAgent }) => ({
@@ -114,8 +107,6 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
     ...createComposerSlice(set, get, store),
     messagesByAgent: { [MAIN_CHAT_BUCKET]: [] },
     hydrated: false,
-    isBehind: false,
-    isStorageFull: false,
     renderWindowByAgent: {},
     turnByAgent: {},
 
@@ -257,7 +248,6 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
       const isEarly = Object.values(messagesByAgent).some((list) => list.length > 0);
       set({
         hydrated: true,
-        isBehind: areStoredMessagesBehind(),
         messagesByAgent: { ...messagesByAgent, ...Object.fromEntries(merged) },
       });
       if (isEarly) save();
@@ -265,15 +255,11 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
     },
 
     save() {
-      const { hydrated, messagesByAgent, isStorageFull } = get();
+      const { hydrated, messagesByAgent } = get();
       // Saving before hydration would overwrite the stored chats with empty ones.
-      if (!hydrated) return;
-      const isSaved = persistMessages(messagesByAgent, saveRunState);
-      if (isSaved === isStorageFull) set({ isStorageFull: !isSaved });
-    },
-
-    saveNewest() {
-      set({ isStorageFull: !persistNewestMessages(get().messagesByAgent, saveRunState) });
+      if (!hydrated || !shouldPersistMessagesInThisFrame()) return;
+      persistMessages(messagesByAgent);
+      saveRunState?.();
     },
   };
 });

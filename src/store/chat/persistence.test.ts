@@ -1,12 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { StorageChange } from '../../../contracts/shell-storage.ts';
+import { openShellStorage } from '../../../testing/memory-storage.ts';
 import type { ChatMessage } from './message.ts';
 import { loadPersistedMessages, persistA2AMirror, persistMessages } from './persistence.ts';
 
-const stored = new Map<string, string>();
-vi.stubGlobal('localStorage', {
-  getItem: (key: string) => stored.get(key) ?? null,
-  setItem: (key: string, value: string) => stored.set(key, value),
-});
+const sent: StorageChange[][] = [];
 const message = (content: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
   id: content,
   role: 'assistant',
@@ -16,7 +14,8 @@ const message = (content: string, more: Partial<ChatMessage> = {}): ChatMessage 
 });
 
 beforeEach(() => {
-  stored.clear();
+  sent.length = 0;
+  vi.stubGlobal('localStorage', openShellStorage(sent));
   globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ = true;
 });
 
@@ -44,37 +43,37 @@ test('a conversation is restored without its display-only parts', () => {
   });
 });
 
-test('chats are only written again after a change', () => {
-  const setItem = vi.spyOn(localStorage, 'setItem');
-  const writes = () => setItem.mock.calls.filter(([key]) => key.includes('messages')).length;
-  const chats = { main: [message('one')], edit: [message('other')] };
-  for (const saved of [chats, chats, { ...chats, main: [message('two')] }]) persistMessages(saved);
-  expect(writes()).toBe(2);
-  expect(loadPersistedMessages()).toEqual({ main: [message('two')], edit: [message('other')] });
-});
-
-test('in a full storage, the chats of apps make room for the one that the user reads', () => {
-  const quota = vi.spyOn(localStorage, 'setItem').mockImplementation((key, value) => {
-    if (value.length > 5_000) throw new Error('QuotaExceededError');
-    stored.set(key, value);
-  });
-  const chat = Array.from({ length: 40 }, (_, index) => message(`m${index}`));
-  const saveRunState = () => true;
-  expect(
-    persistMessages({ 'kivoagent-1': chat, 'edit:a:kivoagent-1': [...chat] }, saveRunState),
-  ).toBe(true);
-  const sizes = Object.values(loadPersistedMessages()).map(({ length }) => length);
-  expect(sizes).toEqual([40, 10]);
-  expect(persistMessages({ 'kivoagent-1': [...chat, ...chat] }, saveRunState)).toBe(false);
-  quota.mockRestore();
-});
-
-test('only the frame that renders the chat writes transcripts; a corrupt value loads nothing', () => {
-  globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ = undefined;
-  persistMessages({ main: [message('hi')] });
-  expect(loadPersistedMessages()).toEqual({});
-  stored.set('kivostrell-chat-messages', '{"main": 5}');
-  expect(loadPersistedMessages()).toEqual({});
+test('of a changed chat, only the changed messages are stored', async () => {
+  const chat = Array.from({ length: 200 }, (_, index) => message(`m${index}`));
+  const other = [message('other')];
+  const cases: [
+    change: string,
+    messages: ChatMessage[],
+    first: number,
+    from: number,
+    added: string[],
+  ][] = [
+    ['a new message', [...chat, message('new')], 1, 200, ['new']],
+    ['a longer answer', [...chat, message('newer')], 1, 200, ['newer']],
+    ['another conversation', [message('x'), message('y')], 201, 201, ['x', 'y']],
+    ['none', [], 203, 203, []],
+  ];
+  persistMessages({ main: chat, other });
+  await Promise.resolve();
+  for (const [change, messages, first, from, added] of cases) {
+    sent.length = 0;
+    for (const buckets of [
+      { main: messages, other },
+      { main: messages, other: [...other] },
+    ]) {
+      persistMessages(buckets);
+      await Promise.resolve();
+    }
+    const texts = added.map((content) => JSON.stringify(message(content)));
+    expect(sent, change).toEqual([[{ chat: 'main', first, from, messages: texts }]]);
+    const { main = [] } = loadPersistedMessages();
+    expect(main, change).toEqual(messages.slice(-200));
+  }
 });
 
 test('a mirrored card is stored once, with its newest status', () => {
@@ -83,6 +82,7 @@ test('a mirrored card is stored once, with its newest status', () => {
       id,
       a2aSource: { channelId: 'c', correlationId: 'c', messageId: 'm', status },
     });
+  globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ = undefined;
   persistA2AMirror('main', [card('first', 'running')]);
   persistA2AMirror('main', [message('prose'), card('second', 'completed')]);
   expect(loadPersistedMessages()).toEqual({ main: [card('first', 'completed')] });

@@ -1,5 +1,5 @@
 import { trimActivitiesForPersistence } from '@kivostrell/ui/narrative';
-import { readPreference, writePreference } from '../ui/preferences.ts';
+import { CHATS_STORAGE_KEY, type ShellStorage } from '../../../contracts/shell-storage.ts';
 import {
   type BucketMap,
   type ChatMessage,
@@ -7,11 +7,7 @@ import {
   shouldDropStoredMessage,
   updateDiffContent,
 } from './message.ts';
-import { countSave } from './save-count.ts';
 
-const STORAGE_KEY = 'kivostrell-chat-messages';
-/** Written with the chats and removed when a save fails, which marks the stored chats as stale. */
-export const RUN_STATE_KEY = 'kivoagent-work';
 export const MAX_PERSISTED_MESSAGES = 200;
 
 const shownOnlyPrefixes = [
@@ -28,69 +24,36 @@ export function shouldPersistMessagesInThisFrame(): boolean {
   return !IS_TOP_FRAME || Boolean(globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__);
 }
 
-let keptPerChat = MAX_PERSISTED_MESSAGES;
-/** No pane shows the apps' own chats, which hold their repairs. So these make room first. */
-let keptPerAppChat = MAX_PERSISTED_MESSAGES;
-const KEPT_PER_APP_CHAT_WHEN_FULL = 10;
-// All chats are one value, and writing a year of them blocks the window for a moment. A changed chat
-// is a new list, so the others are not serialized again, nor is anything written without a change.
-let serialized = new WeakMap<ChatMessage[], string>();
-let storedBuckets: BucketMap | undefined;
+// A changed message or chat is a new object, so nothing else is serialized again. Null is not stored.
+const serializedMessages = new WeakMap<ChatMessage, string | null>();
+const serializedChats = new WeakMap<ChatMessage[], readonly string[]>();
 
-/** Saves what must stay in step with the chats, and returns whether that succeeded. */
-export type SaveRunState = () => boolean;
-
-/** False when the storage is full; its previous value is then kept. */
-export function persistMessages(buckets: BucketMap, saveRunState?: SaveRunState): boolean {
-  if (!shouldPersistMessagesInThisFrame()) return true;
-  const save = () => writeBuckets(buckets) && (saveRunState?.() ?? true);
-  const isSaved = save() || (shortenAppChats() && save());
-  if (!isSaved) writePreference(RUN_STATE_KEY, null);
-  countSave();
-  return isSaved;
+export function persistMessages(buckets: BucketMap): void {
+  const chats = Object.entries(buckets).map(([id, messages]) => [id, serialize(messages)] as const);
+  saveChats(chats);
 }
 
-/** False if that was done before. */
-function shortenAppChats(): boolean {
-  if (keptPerAppChat === KEPT_PER_APP_CHAT_WHEN_FULL) return false;
-  keptPerAppChat = KEPT_PER_APP_CHAT_WHEN_FULL;
-  serialized = new WeakMap();
-  storedBuckets = undefined;
-  return true;
-}
-
-function writeBuckets(buckets: BucketMap): boolean {
-  if (buckets === storedBuckets) return true;
-  const entries = Object.entries(buckets).flatMap(([bucketId, messages]) => {
-    const kept = bucketId.startsWith('edit:') ? Math.min(keptPerChat, keptPerAppChat) : keptPerChat;
-    const text = serialized.get(messages) ?? serialize(messages, kept);
-    serialized.set(messages, text);
-    return text === '[]' ? [] : `${JSON.stringify(bucketId)}:${text}`;
-  });
-  if (!writeStored(`{${entries.join()}}`)) return false;
-  storedBuckets = buckets;
-  return true;
-}
-
-const serialize = (messages: ChatMessage[], kept: number) =>
-  JSON.stringify(messages.filter(isStored).slice(-kept).map(storedForm));
-
-/** Halves the number of messages stored per chat until they fit. */
-export function persistNewestMessages(buckets: BucketMap, saveRunState?: SaveRunState): boolean {
-  while (keptPerChat > 1) {
-    keptPerChat = Math.ceil(keptPerChat / 2);
-    serialized = new WeakMap();
-    storedBuckets = undefined;
-    if (persistMessages(buckets, saveRunState)) return true;
+function serialize(messages: ChatMessage[]): readonly string[] {
+  let newest = serializedChats.get(messages);
+  if (newest) return newest;
+  const texts: string[] = [];
+  for (let at = messages.length - 1; at >= 0 && texts.length < MAX_PERSISTED_MESSAGES; at--) {
+    const text = serializeMessage(messages[at] as ChatMessage);
+    if (text !== null) texts.push(text);
   }
-  return false;
+  newest = texts.reverse();
+  serializedChats.set(messages, newest);
+  return newest;
 }
 
-/** Whether the last save failed, so that the engine's transcript has newer messages. */
-export const areStoredMessagesBehind = () =>
-  shouldPersistMessagesInThisFrame() &&
-  readPreference(STORAGE_KEY) !== null &&
-  readPreference(RUN_STATE_KEY) === null;
+function serializeMessage(message: ChatMessage): string | null {
+  let text = serializedMessages.get(message);
+  if (text === undefined) {
+    text = isStored(message) ? JSON.stringify(storedForm(message)) : null;
+    serializedMessages.set(message, text);
+  }
+  return text;
+}
 
 /** A value that can't be read back counts as empty; the next write replaces it. */
 export function loadPersistedMessages(): BucketMap {
@@ -110,6 +73,7 @@ export function loadPersistedMessages(): BucketMap {
  * across a restart from either frame.
  */
 export function persistA2AMirror(bucketId: string, live: ChatMessage[]): void {
+  if (shouldPersistMessagesInThisFrame()) return;
   try {
     const stored = readStored();
     const messages = [...(stored[bucketId] ?? [])];
@@ -121,8 +85,8 @@ export function persistA2AMirror(bucketId: string, live: ChatMessage[]): void {
       if (known) messages[index] = { ...known, ...card, id: known.id || card.id };
       else messages.push(card);
     }
-    const kept = messages.slice(-MAX_PERSISTED_MESSAGES);
-    writeStored(JSON.stringify({ ...stored, [bucketId]: kept }));
+    const chats = Object.entries({ ...stored, [bucketId]: messages });
+    saveChats(chats.map(([id, list]) => [id, serialize(list)]));
   } catch {
     // The live card stays; only its copy for the next start is missing.
   }
@@ -135,7 +99,7 @@ function isStored(message: ChatMessage): boolean {
   );
 }
 
-/** Strips large fields: local storage holds only a few megabytes in total. */
+/** Strips large fields, which are only shown until the next start. */
 function storedForm({ files: _inMemoryOnly, ...message }: ChatMessage): ChatMessage {
   const diff = readUpdateDiff(message.content);
   return {
@@ -149,20 +113,13 @@ function storedForm({ files: _inMemoryOnly, ...message }: ChatMessage): ChatMess
 }
 
 function readStored(): BucketMap {
-  const text = localStorage.getItem(STORAGE_KEY);
+  const text = localStorage.getItem(CHATS_STORAGE_KEY);
   return text ? (JSON.parse(text) as BucketMap) : {};
 }
 
-function writeStored(text: string): boolean {
-  storedBuckets = undefined;
-  try {
-    localStorage.setItem(STORAGE_KEY, text);
-    return true;
-  } catch {
-    // Full or unavailable: memory keeps working and the last stored value stays.
-    return false;
-  }
-}
+/** Outside the desktop, chats are not stored. */
+const saveChats = (chats: (readonly [id: string, messages: readonly string[]])[]) =>
+  (localStorage as ShellStorage).saveChats?.(new Map(chats));
 
 function isTopFrame(): boolean {
   try {

@@ -39,12 +39,11 @@ const jsonKeys: Record<string, Transform> = {
 };
 
 const aliasPrefix = 'kivostrell_sdk_transcript_alias:';
-/** What the app itself has saved. Its files were renamed alike, so its own part of the key follows. */
-const appValuePrefix = 'kivo-app:';
 const perAppPrefixes = [
   'kivostrell_sdk_transcript:',
   'kivostrell:ignored-incoming-branches:',
-  appValuePrefix,
+  // What the app itself has saved. Its files were renamed alike, so its own part of the key follows.
+  'kivo-app:',
 ];
 
 export function migrateAppIdLocalStorage(): void {
@@ -54,11 +53,6 @@ export function migrateAppIdLocalStorage(): void {
     if (remapped === undefined) return;
     if (key !== currentKey) {
       setIfAbsent(currentKey, remapped);
-      // The values of apps may fill the storage, which then has no room for all of them twice.
-      const [, appId = ''] = key.split(':');
-      const isOutOfReach = currentKey.startsWith(appValuePrefix) && brandRename(appId) !== appId;
-      const isCopied = localStorage.getItem(currentKey) === remapped;
-      if (isOutOfReach && isCopied) localStorage.removeItem(key);
     } else if (remapped !== value) localStorage.setItem(key, remapped);
   });
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { cpuMsOf } from '../../../testing/cpu-time.ts';
-import { mapLLMMessagesToChatMessages, withEarlierMessages, withLaterMessages } from './history.ts';
+import { mapLLMMessagesToChatMessages, withEarlierMessages } from './history.ts';
 
 test('a transcript becomes a chat without machine text', () => {
   const system = '<!--KIVOSTRELL_SYSTEM-->rules<!--/KIVOSTRELL_SYSTEM-->\n';
@@ -64,22 +64,6 @@ test('a chat that has lost its start gets it back from the transcript', () => {
       whole?.map(({ id }) => id),
       chat.join(),
     ).toEqual(ids);
-  }
-});
-
-test('a chat that has lost its end gets it back, and keeps its cards', () => {
-  const transcript = conversation('t', 'More?', 'One', 'More?', 'Two', 'Why?');
-  const cases: [chat: string[], ids: string | undefined][] = [
-    [['More?', 'One', '<!--CARD-->'], 'c0 c1 c2 t2 t3 t4'],
-    [['More?', 'O'], 'c0 t1 t2 t3 t4'],
-    [['<!--CARD-->', 'More?', 'One', 'More?', 'Two'], 'c0 c1 c2 c3 c4 t4'],
-    [['More?', 'Two', 'Why?'], 'c0 c1 c2'],
-    [['Other?', 'One', 'More?'], undefined],
-    [['One'], undefined],
-  ];
-  for (const [chat, ids] of cases) {
-    const whole = withLaterMessages(conversation('c', ...chat), transcript);
-    expect(whole?.map(({ id }) => id).join(' '), chat.join()).toBe(ids);
   }
 });
 

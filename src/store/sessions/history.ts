@@ -51,38 +51,6 @@ export function withEarlierMessages(
   return first >= 0 && start ? [...transcript.slice(0, start), ...chat.slice(first)] : undefined;
 }
 
-/**
- * Adds what the transcript has beyond the chat, whose cards and times it lacks. Undefined when the
- * chat's questions are not a part of the transcript.
- */
-export function withLaterMessages(
-  chat: readonly ChatMessage[],
-  transcript: readonly ChatMessage[],
-): ChatMessage[] | undefined {
-  const asked = chat.filter(isQuestion);
-  const places = transcript.flatMap((message, index) => (isQuestion(message) ? [index] : []));
-  const first = places.findIndex((_, start) =>
-    asked.every(({ content }, index) => {
-      const place = places[start + index];
-      return place !== undefined && transcript[place]?.content === content;
-    }),
-  );
-  if (asked.length === 0 || first < 0) return undefined;
-  const last = first + asked.length - 1;
-  const next = places[last + 1] ?? transcript.length;
-  const answer = transcript.slice((places[last] ?? 0) + 1, next);
-  const answerStart = chat.findLastIndex(isQuestion) + 1;
-  const shown = chat.slice(answerStart);
-  const isComplete = answer.every(({ content }) =>
-    shown.some((message) => message.content.includes(content)),
-  );
-  return [
-    ...chat.slice(0, answerStart),
-    ...(isComplete ? shown : answer),
-    ...transcript.slice(next),
-  ];
-}
-
 const isQuestion = ({ role }: ChatMessage) => role === 'user';
 
 /** The answer to `question` if that is the last user message, else an empty string. */

@@ -14,7 +14,6 @@ import {
   mapLLMMessagesToChatMessages,
   type RawLLMMessage,
   withEarlierMessages,
-  withLaterMessages,
 } from './history.ts';
 
 interface SessionState {
@@ -108,9 +107,8 @@ export const useSessionStore = create<SessionState>()((set, get) => {
       }
       const { activeSessionId } = listed;
       set({ ...listed, loading: false });
-      const { getMessages, isBehind } = chat();
-      const isEmpty = getMessages(MAIN_CHAT_BUCKET).length === 0;
-      const isOutdated = appId !== previousAppId || isBehind || isEmpty;
+      const isEmpty = chat().getMessages(MAIN_CHAT_BUCKET).length === 0;
+      const isOutdated = appId !== previousAppId || isEmpty;
       // While a run is in flight, the engine's transcript lags behind the chat.
       if (activeSessionId && isOutdated && !isMainChatAnswering()) {
         if (isEmpty && restoreCachedChat(activeSessionId)) return;
@@ -118,7 +116,6 @@ export const useSessionStore = create<SessionState>()((set, get) => {
           const now = get();
           return now.currentAppId === appId && now.activeSessionId === activeSessionId;
         });
-        useChatStore.setState({ isBehind: false });
       }
     },
 
@@ -274,16 +271,12 @@ async function loadHistoryIntoChat(
   ).catch((error) => ({ ok: false as const, messages: [], error: messageOf(error) }));
   if (!isStillActive()) return;
   const messages: RawLLMMessage[] = answer?.messages ?? [];
-  // What is left of a chat is better than nothing.
-  if (messages.length > 0 || !chat().isBehind) {
-    // Keep the messages that were added while the history loaded.
-    const added = chat()
-      .getMessages(MAIN_CHAT_BUCKET)
-      .filter(({ id }) => !replaced.has(id));
-    const transcript = mapLLMMessagesToChatMessages(messages, sessionId);
-    const history = (chat().isBehind && withLaterMessages(shown, transcript)) || transcript;
-    chat().setMessages(MAIN_CHAT_BUCKET, [...history, ...added]);
-  }
+  // Keep the messages that were added while the history loaded.
+  const added = chat()
+    .getMessages(MAIN_CHAT_BUCKET)
+    .filter(({ id }) => !replaced.has(id));
+  const history = mapLLMMessagesToChatMessages(messages, sessionId);
+  chat().setMessages(MAIN_CHAT_BUCKET, [...history, ...added]);
   if (!answer || answer.ok) return;
   const content = t('sessions.unreadable', { reason: answer.error });
   chat().addMessage(MAIN_CHAT_BUCKET, { role: 'assistant', content });

@@ -157,6 +157,8 @@ export class LocalServer {
       response.end();
       return;
     }
+    const { referer } = request.headers;
+    if (referer) request.headers.referer = toOwnAddress(referer, this.#schemes);
     const answer = await this.#handlers.answer(toWebRequest(request, address), partition);
     const headers: Record<string, string> = hasFolderOrigin(address, this.#schemes)
       ? { ...OWN_PROCESS_HEADERS }

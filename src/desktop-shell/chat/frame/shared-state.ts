@@ -67,10 +67,10 @@ export function acceptChatPages(frame: HTMLIFrameElement): () => void {
 }
 
 function link(page: ChatWindow): () => void {
-  const { save, saveNewest, switchAppInput } = useChatStore.getState();
+  const { save, switchAppInput } = useChatStore.getState();
   const ofPage = page.chat.getState();
   // Only the frame writes the chats; only the host keeps the drafts that were set aside.
-  useChatStore.setState({ save: ofPage.save, saveNewest: ofPage.saveNewest });
+  useChatStore.setState({ save: ofPage.save });
   page.chat.setState({ ...dataOf(useChatStore), switchAppInput });
   page.ui.setState(dataOf(useUIStore));
   const stops = [
@@ -89,7 +89,7 @@ function link(page: ChatWindow): () => void {
   );
   return () => {
     for (const stop of stops) stop();
-    useChatStore.setState({ save, saveNewest });
+    useChatStore.setState({ save });
     useTaskQuestion.setState({ question: null });
   };
 }

@@ -1,0 +1,97 @@
+import { spawnSync } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { StorageChange } from '../../contracts/shell-storage.ts';
+import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { getBrowserProfileDir } from './paths.ts';
+import { getShellStorage, ShellStorageDatabase } from './shell-storage.ts';
+
+let folder: string;
+beforeEach(async () => {
+  folder = await useTemporaryUserData();
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+
+const batches: StorageChange[][] = [
+  [
+    { key: 'kivostrell-locale', value: 'zh' },
+    { key: 'kivo-app:notes:kv:count', value: '3' },
+    { chat: 'main', first: 0, from: 0, messages: ['{"id":1}', '{"id":2}'] },
+  ],
+  [
+    { key: 'kivostrell-locale', value: null },
+    { chat: 'main', first: 1, from: 2, messages: ['{"id":3}', '{"id":4}'] },
+  ],
+];
+const states = [
+  { isComplete: false, entries: [], chats: [] },
+  {
+    isComplete: true,
+    entries: [
+      ['kivostrell-locale', 'zh'],
+      ['kivostrell-chat-messages', null],
+    ],
+    chats: [['main', { first: 0, messages: ['{"id":1}', '{"id":2}'] }]],
+  },
+  {
+    isComplete: true,
+    entries: [['kivostrell-chat-messages', null]],
+    chats: [['main', { first: 1, messages: ['{"id":2}', '{"id":3}', '{"id":4}'] }]],
+  },
+];
+
+/** Saves the batches in a process that is killed at its statement of this number. */
+function saveUntilKilled(statement: number): boolean {
+  const { signal, stderr } = spawnSync(
+    process.execPath,
+    [
+      '--input-type=module',
+      '--eval',
+      `import { DatabaseSync, StatementSync } from 'node:sqlite';
+       let left = ${statement};
+       for (const [{ prototype }, name] of [[DatabaseSync, 'exec'], [StatementSync, 'run']]) {
+         const real = prototype[name];
+         prototype[name] = function (...args) {
+           if (--left === 0) process.kill(process.pid, 'SIGKILL');
+           return real.apply(this, args);
+         };
+       }
+       const { getShellStorage } = await import('${new URL('./shell-storage.ts', import.meta.url)}');
+       for (const batch of ${JSON.stringify(batches)}) getShellStorage().save(batch);`,
+    ],
+    { encoding: 'utf8' },
+  );
+  if (signal === null) expect(stderr).toBe('');
+  return signal !== null;
+}
+
+test('whenever the program is killed, changes that belong together are all stored or none', () => {
+  const reached = new Set<number>();
+  for (let statement = 1, isKilled = true; isKilled; statement++) {
+    vi.stubEnv('KIVOSTRELL_USER_DATA_DIR', join(folder, `${statement}`));
+    mkdirSync(getBrowserProfileDir(), { recursive: true });
+    isKilled = saveUntilKilled(statement);
+    const storage = getShellStorage();
+    const state = {
+      isComplete: storage.isComplete,
+      entries: storage.listPageEntries(),
+      chats: storage.listChats(),
+    };
+    const index = states.findIndex((one) => JSON.stringify(one) === JSON.stringify(state));
+    expect(index, `killed at ${statement}: ${JSON.stringify(state)}`).not.toBe(-1);
+    reached.add(index);
+  }
+  expect([...reached]).toEqual([0, 1, 2]);
+});
+
+test("the browser's data is taken over once, and not in place of a damaged database", () => {
+  mkdirSync(getBrowserProfileDir(), { recursive: true });
+  const storage = getShellStorage();
+  expect(storage.isComplete).toBe(false);
+  storage.close();
+  writeFileSync(storage.file, 'no database'.repeat(100));
+  const next = new ShellStorageDatabase(storage.file);
+  onTestFinished(() => next.close());
+  expect(next.isComplete).toBe(true);
+});
