@@ -621,6 +621,7 @@ export interface PageDebugger
 
 // ---- Sessions ----
 
+/** The request's `referer` is the asking page's custom-scheme URL, if it has one. */
 export type SchemeHandler = (request: Request, session: Session) => Response | Promise<Response>;
 
 export type RequestFilter = (request: { method: string; url: string }) => boolean;
