@@ -145,7 +145,7 @@ test('the branch is compared with main, merged and discarded', async () => {
 test('an app whose branch copy is damaged opens from its stable copy', async () => {
   const { home } = desktop;
   await desktop.close({ keepsHome: true });
-  writeFileSync(join(indexOf('branch'), '../manifest.json'), '');
+  rmSync(indexOf('branch'));
   desktop = await openScriptedChat(model, home);
   shell = desktop.shell;
   await appRow().click();
@@ -156,7 +156,7 @@ test('an app whose branch copy is damaged opens from its stable copy', async () 
 test('a corrupted app says why, and can be deleted', async () => {
   const { home } = desktop;
   await desktop.close({ keepsHome: true });
-  for (const copy of ['main', 'branch']) rmSync(indexOf(copy));
+  rmSync(indexOf('main'));
   desktop = await openScriptedChat(model, home);
   shell = desktop.shell;
   await appRow().click();
