@@ -1,6 +1,7 @@
 // Starts the desktop runtime and runs the load table.
 import { fileURLToPath } from 'node:url';
 import { StartFailure, startDesktop } from '@kivostrell/desktop-runtime';
+import { readInterFont } from '../contracts/theme/read-inter-font.ts';
 import { browserLaunch } from './browser.ts';
 import { getAppVersion } from './core/app-version.ts';
 import { bootLog, getBootLogPath, installQuitTracing } from './core/boot-diagnostics.ts';
@@ -19,6 +20,7 @@ const desktop = startDesktop({
   name: 'KivoStrell',
   version: getAppVersion(),
   icon: fileURLToPath(new URL('../resources/icon.png', import.meta.url)),
+  readFont: readInterFont,
   theme: getWindowTheme(),
   testRelayFile: process.env.KIVOSTRELL_TEST_RELAY || undefined,
   debugRelay: readDebugRelay(getUserDataDir()),

@@ -10,7 +10,7 @@ import { findCompositor } from './compositor/install.ts';
 import { respondForSite } from './compositor/site.ts';
 import { adoptStorage, listStorageFolders } from './compositor/storage.ts';
 import { StartFailure } from './failure.ts';
-import type { ChildProcessGone, Rectangle } from './interface.ts';
+import type { ChildProcessGone, ProgramOptions, Rectangle } from './interface.ts';
 import type { Launch } from './launch.ts';
 import { retry } from './retry.ts';
 import { serveCompositor } from './server/compositor-server.ts';
@@ -19,6 +19,7 @@ import { LocalServer, type ServerHandlers } from './server/local-server.ts';
 interface BrowserHostOptions {
   name: string;
   icon: string | URL;
+  readFont?: ProgramOptions['readFont'];
   server: ServerHandlers;
   firstCommands(token: string): Command[];
   /** The browser loads the profile only when its first window opens. */

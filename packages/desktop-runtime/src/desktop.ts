@@ -114,6 +114,7 @@ class RunningDesktop
     this.#browserHost = new BrowserHost(launch, {
       name,
       icon: options.icon ?? new URL('./compositor/icon.png', import.meta.url),
+      readFont: options.readFont,
       server: {
         answer: (request, partition) => this.session(partition).answer(request),
         acceptFrame: (hello, write) => acceptFrame(this, hello, write),

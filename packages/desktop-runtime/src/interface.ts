@@ -62,6 +62,8 @@ export interface ProgramOptions {
   messages: MessageReceiver;
   /** A PNG file of at least 256 × 256 pixels. */
   icon?: string;
+  /** The typeface of the title strip, menus and dialogs, as WOFF2. */
+  readFont?(weight: number): Promise<Uint8Array | undefined>;
   theme?: Theme;
   /** Lets a test drive the pages and answer dialogs; see `testing.ts`. Writes its address to this file. */
   testRelayFile?: string;

@@ -9,6 +9,7 @@ import { Hono } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
 import { z } from 'zod';
 import { resolveCapability } from '../../../contracts/capabilities/registry.ts';
+import { readInterFont } from '../../../contracts/theme/read-inter-font.ts';
 import { Accounts } from './accounts.ts';
 import { Artifacts } from './artifacts.ts';
 import { authRoutes, type LoginOptions } from './auth-routes.ts';
@@ -142,6 +143,10 @@ function createApp(market: Marketplace, db: Database, options: ServiceOptions): 
       return (knownByEngine && (description || confirmRationale)) || name;
     };
     return c.json((c.req.queries('name') ?? []).map(describe));
+  });
+  app.get('/market/inter/:weight', async (c) => {
+    const font = await readInterFont(Number(c.req.param('weight')));
+    return font ? c.body(font, 200, { 'content-type': 'font/woff2' }) : c.notFound();
   });
   app.get('/market/*', (c) => {
     const path = c.req.path.slice('/market/'.length) || 'index.html';

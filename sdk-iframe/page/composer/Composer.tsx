@@ -25,7 +25,7 @@ export function Composer() {
   const chooser = useRef<HTMLInputElement>(null);
   return (
     <form id="f" className="mx-auto w-full max-w-[47rem] px-4 pb-4">
-      <div className="rounded-2xl border border-line bg-card shadow-card has-[textarea:focus]:border-accent">
+      <div className="ui-composer">
         <SelectionBar />
         <StagedBar />
         <MessageField />

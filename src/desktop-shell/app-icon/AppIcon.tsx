@@ -10,13 +10,15 @@ interface AppIconProps {
   color: string | undefined;
   /** Untrusted markup from the app's manifest. */
   iconSvg?: string | null;
+  /** Its first letter stands in for a missing glyph. */
+  name?: string;
   size?: number;
   className?: string;
 }
 
 /** An app's tile: a gradient of its colour under its glyph in white. Decorative. */
 export const AppIcon = memo(function AppIcon(props: AppIconProps) {
-  const { color, iconSvg, size = 32, className } = props;
+  const { color, iconSvg, name = '', size = 32, className } = props;
   const gradientId = `appicon-grad-${useId()}`;
   const [light, dark] = gradientOf(color);
   return (
@@ -32,17 +34,35 @@ export const AppIcon = memo(function AppIcon(props: AppIconProps) {
         <stop offset="1" stopColor={dark} />
       </linearGradient>
       <rect width={size} height={size} rx={Math.round(size / 4)} fill={`url(#${gradientId})`} />
-      {isText(iconSvg) && <Glyph iconSvg={iconSvg} tileSize={size} />}
+      {isText(iconSvg) && hasShape.test(iconSvg) ? (
+        <Glyph iconSvg={iconSvg} tileSize={size} />
+      ) : (
+        <text
+          x="50%"
+          y="50%"
+          dy="0.36em"
+          textAnchor="middle"
+          fontSize={size * 0.54}
+          className="fill-white font-semibold select-none"
+        >
+          {Array.from(name.trim())[0]?.toUpperCase()}
+        </text>
+      )}
     </svg>
   );
 });
 
-/** Use as `<AppIcon {...iconOf(app)} />`. The fallback colour is the same in every language. */
-export function iconOf(app: KivoAppEntry): Pick<AppIconProps, 'color' | 'iconSvg'> {
+/** A new app's icon file holds only a comment until somebody has drawn one. */
+const hasShape = /<\w/;
+
+/** Use as `<AppIcon {...iconOf(app)} />`. The icon is the same in every language. */
+export function iconOf(app: KivoAppEntry): Pick<AppIconProps, 'color' | 'iconSvg' | 'name'> {
   const { color, icon_svg } = app.package.manifest;
+  const name = appNameOf(app, 'en');
   return {
-    color: color || fallbackAppIconColor(`${appIdOf(app)}:${appNameOf(app, 'en')}`),
+    color: color || fallbackAppIconColor(`${appIdOf(app)}:${name}`),
     iconSvg: icon_svg,
+    name,
   };
 }
 

@@ -21,6 +21,7 @@ export function useOverlaysAboveView(isViewShown: boolean, setOverlays = reportT
       // Lets the view show through the raised page; see styles.css. It stays set afterwards, because
       // the page is lowered a moment later and would hide the view until then.
       if (overlays.hasModal) document.body.toggleAttribute('data-see-through', true);
+      document.body.toggleAttribute('data-above-view', overlays.hasModal);
       setOverlays(overlays);
     };
     // Deferred, so that a menu that gives way to a dialog does not lower the page in between.

@@ -83,7 +83,7 @@ function EarlyField({ host, isReady, onDone }: EarlyFieldProps) {
   };
   return (
     <div className="absolute inset-x-0 bottom-0 z-10 px-4 pb-4">
-      <div className="rounded-2xl border border-line bg-card pb-12 shadow-card has-[textarea:focus]:border-accent">
+      <div className="ui-composer pb-12">
         <Textarea
           ref={field}
           data-chat-of={host.appId}

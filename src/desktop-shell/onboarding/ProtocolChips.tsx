@@ -20,18 +20,24 @@ import { endpointUrlForDisplay, protocolLabels } from './protocol-choices.ts';
 
 export function ProtocolChips() {
   const t = useT();
-  const { allowsCustomPath } = useSetupView();
+  const { allowsCustomPath, showsProtocolPicker } = useSetupView();
   const [showsPaths, setShowsPaths] = useState(false);
+  // The line above names the protocol then, and offers the others.
+  const isFound = useSetupForm(
+    ({ probe }) => probe.selected !== 'unknown' && probe[probe.selected].status === 'ok',
+  );
+  const isFolded = isFound && showsProtocolPicker && !showsPaths;
   return (
     <fieldset className="flex flex-col gap-1.5">
       <legend className="sr-only">{t('setup.protocols')}</legend>
-      {protocolKinds.map((protocol) => (
-        <ProtocolChip
-          key={protocol}
-          protocol={protocol}
-          showsPath={allowsCustomPath && showsPaths}
-        />
-      ))}
+      {!isFolded &&
+        protocolKinds.map((protocol) => (
+          <ProtocolChip
+            key={protocol}
+            protocol={protocol}
+            showsPath={allowsCustomPath && showsPaths}
+          />
+        ))}
       {allowsCustomPath && (
         <Button
           tone="link"

@@ -45,7 +45,7 @@ export function AppListHeader() {
         aria-label={t('sidebar.searchApps')}
         aria-keyshortcuts="Control+K Meta+K"
         placeholder={t('sidebar.searchApps')}
-        className="mr-1 border-line bg-transparent"
+        className="mr-1 border-line"
         onChange={(event) => useSidebar.setState({ search: event.target.value })}
         onKeyDown={goToFirstApp}
       />

@@ -10,13 +10,13 @@ export interface StaticResponse {
 /** Serves the compositor's files over plain HTTP. */
 export function serveCompositor(
   listener: PortListener,
-  answer: (path: string) => StaticResponse | undefined,
+  answer: (path: string) => Promise<StaticResponse | undefined>,
 ): void {
-  const server = createServer((request, response) => {
+  const server = createServer(async (request, response) => {
     // Checking the host keeps out web sites that rebind their name to this port.
     const path = request.url ?? '/';
     const isOurs = request.headers.host === COMPOSITOR_HOST && URL.canParse(path, 'http://site');
-    const found = isOurs ? answer(path) : undefined;
+    const found = isOurs ? await answer(path) : undefined;
     response.writeHead(found ? 200 : 404, {
       'content-type': found?.type ?? 'text/plain',
       'cache-control': 'no-store',

@@ -38,7 +38,8 @@ const placeholderPage = `<!doctype html>
 </html>
 `;
 
-const placeholderIcon = `<rect x="4" y="4" width="16" height="16" rx="4" fill="none" stroke="#FFFFFF" stroke-width="2" />\n`;
+/** Without a shape, so that the app list shows the first letter of the name. */
+const placeholderIcon = '<!-- White shapes for a view box of 24 by 24 -->\n';
 
 const specNames = [
   'app-spec',

@@ -7,7 +7,7 @@ import { useAppStore } from '../../../store/apps/app-store.ts';
 import { useKivoAgentBridge } from '../../../store/bridge-store.ts';
 import { useT } from '../../../store/translate.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
-import { AppIcon } from '../../app-icon/AppIcon.tsx';
+import { AppIcon, iconOf } from '../../app-icon/AppIcon.tsx';
 import { focusComposerAfterClick } from '../../chat/composer/focus.ts';
 import { useLayoutT } from '../../layout-texts.ts';
 import { useCenterView } from '../../main-panel/center-view.ts';
@@ -76,7 +76,7 @@ function AppEntries() {
   const selectedId = useUIStore((state) => state.selectedKivoId);
   const locale = useUIStore((state) => state.locale);
   return apps.map((app) => {
-    const { color, icon_svg, description } = app.package.manifest;
+    const { description } = app.package.manifest;
     const appId = appIdOf(app);
     return (
       <Entry
@@ -86,7 +86,7 @@ function AppEntries() {
         isActive={appId === selectedId}
         onClick={() => openApp(appId)}
       >
-        <AppIcon color={color} iconSvg={icon_svg} />
+        <AppIcon {...iconOf(app)} />
         <span className="glass-detail">
           {resolveLocalizedString(description, toEngineLocale(locale))}
         </span>

@@ -11,7 +11,7 @@ interface MarketTileProps {
   radius?: number;
 }
 
-/** A decorative tile that, unlike `AppIcon`, shows an initial when there is no icon. */
+/** A decorative tile for an app or, with an initial, for a person. */
 export function MarketTile(props: MarketTileProps) {
   const { iconSvg = '', iconColor, size = 56, fallbackLetter = '?' } = props;
   const color = tileColor(iconColor, iconSvg, fallbackLetter);

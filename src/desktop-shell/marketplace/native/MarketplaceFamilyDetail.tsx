@@ -74,7 +74,12 @@ function Family({ detail }: { detail: FamilyDetail }) {
   return (
     <>
       <div className="flex flex-wrap items-start gap-5">
-        <AppIcon color={family.icon_color} iconSvg={family.icon_svg} size={96} />
+        <AppIcon
+          color={family.icon_color}
+          iconSvg={family.icon_svg}
+          name={family.title}
+          size={96}
+        />
         <div className="flex min-w-48 flex-1 flex-col gap-1 wrap-anywhere">
           <h1 className="text-2xl font-bold tracking-tight">{family.title}</h1>
           <p className="text-[13px] text-muted">

@@ -101,7 +101,7 @@ function ListingRow({ listing, onClick }: { listing: MarketListing; onClick(): v
       className="flex size-full items-center gap-4 rounded-2xl p-5 text-left -outline-offset-4 hover:rounded-none hover:bg-primary/2.5"
       onClick={onClick}
     >
-      <AppIcon color={family.icon_color} iconSvg={family.icon_svg} size={68} />
+      <AppIcon color={family.icon_color} iconSvg={family.icon_svg} name={family.title} size={68} />
       <span className="flex min-w-0 flex-1 flex-col gap-1">
         <span className="truncate text-[15px] font-semibold">{family.title}</span>
         <span className="line-clamp-2 min-h-[2lh] text-[13px] wrap-anywhere text-muted">

@@ -101,9 +101,10 @@ function useVariants({ detail, activeVariantId, onSelect }: VariantViewProps) {
 
 function VariantIcon(props: { detail: FamilyDetail; variant: MarketVariant; size: number }) {
   const { detail, variant, size } = props;
+  const { icon_color, icon_svg, title } = detail.family;
   return (
     <span className="relative shrink-0">
-      <AppIcon color={detail.family.icon_color} iconSvg={detail.family.icon_svg} size={size} />
+      <AppIcon color={icon_color} iconSvg={icon_svg} name={title} size={size} />
       {isRoot(detail, variant) && (
         <span
           title="★"
