@@ -73,12 +73,8 @@ export function prepareArguments(
   op: AuthoringOp,
   ids: WorkflowIds,
   sourceRefs: readonly string[] = [],
-  keepsUnfinishedWork = false,
 ): string[] {
-  if (op === 'update') {
-    const keep = keepsUnfinishedWork ? ['--keep-unfinished'] : [];
-    return ['edit', 'prepare', ...idArguments(ids), ...keep];
-  }
+  if (op === 'update') return ['edit', 'prepare', ...idArguments(ids), '--keep-unfinished'];
   return ['create', 'prepare', ...idArguments(ids), ...sourceArguments(sourceRefs)];
 }
 

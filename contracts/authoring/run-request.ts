@@ -45,8 +45,6 @@ export interface RunRequest extends RoutingCallConfig {
    * the file. By default it does.
    */
   ignoresPromptPaths?: boolean;
-  /** The user asks only to go on, so unfinished work of the last run is kept. */
-  isContinuation?: boolean;
   transcriptContext?: TranscriptTurn[];
   /** The provider's own name for the model, where `model` is the one an outside agent accepts. */
   upstreamModel?: string;

@@ -40,6 +40,8 @@ export interface WorkflowEvent {
   action?: string;
   /** Where replaced changes are now. */
   replacedDir?: string | undefined;
+  /** The app's branch copy, on which kept changes are based. */
+  installedDir?: string;
   errorCount?: number;
   warningCount?: number;
   criticalCount?: number;

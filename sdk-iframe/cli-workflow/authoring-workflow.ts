@@ -19,8 +19,6 @@ export interface WorkflowStep
   op?: string;
   /** For the prepare of a create. */
   sourceRefs?: readonly string[];
-  /** For the prepare of an edit. */
-  keepsUnfinishedWork?: boolean | undefined;
   dryRun?: boolean;
 }
 
@@ -33,9 +31,7 @@ export class KivoappAuthoringWorkflow {
   }
 
   prepare(step: WorkflowStep): Promise<LockRetryResult> {
-    const { sourceRefs, keepsUnfinishedWork } = step;
-    const args = prepareArguments(opOf(step), step, sourceRefs, keepsUnfinishedWork);
-    return this.#runKivoapp(args, step);
+    return this.#runKivoapp(prepareArguments(opOf(step), step, step.sourceRefs), step);
   }
 
   /** Always to the branch copy: the main copy changes only by a promotion or the user's merge. */

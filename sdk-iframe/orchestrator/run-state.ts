@@ -14,8 +14,6 @@ export interface RunOrder {
   supersedesAppId: string | undefined;
   cwd: string;
   prompt: string;
-  /** The user asks only to go on with what an earlier run has left unfinished. */
-  isContinuation: boolean;
   references: LocalReference[];
   transcript: TranscriptTurn[];
   route: RequestRoute;

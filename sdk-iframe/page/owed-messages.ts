@@ -1,6 +1,7 @@
 // The user's messages that nothing has come of yet. They are marked in the transcript, so that a
 // page that takes over from a lost one can go on with them, or say that they were not handled.
-import { addNotice, userMessages } from './items.ts';
+import { addNotice, upsertNotice, userMessages } from './items.ts';
+import { cutShortNoticeId } from './run/cut-short.ts';
 import { editsExistingApp, type Job, markChanged, setState } from './state.ts';
 import { t } from './texts/catalog.ts';
 import type { UserMessage } from './transcript/store/messages.ts';
@@ -38,5 +39,6 @@ export function reportLostMessages(): void {
   if (lost.length === 0) return;
   settleMessages(lost);
   const text = lost.map((message) => message.text).join('\n');
-  addNotice(editsExistingApp() ? t('chat.messageLost', { text }) : t('chat.confirmInterrupted'));
+  if (editsExistingApp()) addNotice(t('chat.messageLost', { text }));
+  else upsertNotice(cutShortNoticeId('creation'), t('chat.confirmInterrupted'));
 }

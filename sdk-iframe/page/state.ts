@@ -58,8 +58,6 @@ export interface Job {
   earlier?: UserMessage[];
   /** The user's messages that it answers. */
   messages?: UserMessage[];
-  /** The user asks only to go on with what an earlier run has left unfinished. */
-  isContinuation?: boolean;
   /** Makes it a planned run, which executes or revises this plan. */
   plan?: Pick<
     PlannedRunRequest,

@@ -250,7 +250,7 @@ test('after a reload, the queue follows the resumed run; without one, its messag
   expect([later.server.starts, later.owed()]).toEqual([[], '']);
 });
 
-test('"continue", and the same request once more, go on with unfinished work and its attachments', async () => {
+test('whatever the user says after a run was cut short goes to the agent, with the attachments of the open request', async () => {
   const page = await openPage();
   const stop = async () => {
     page.post({ type: 'abort' });
@@ -259,16 +259,25 @@ test('"continue", and the same request once more, go on with unfinished work and
   page.post({ type: 'send', prompt: '把标题改成红色', localPaths: ['/sketch.png'] });
   await pass();
   await stop();
-  for (const prompt of ['继续', '把标题改成红色', '把标题改成蓝色']) {
+  const nextSentences = [
+    'yes, carry on',
+    'I have paid now',
+    "I've topped up my account, please finish it",
+    'and make the header blue too',
+    'what happened?',
+    'ok',
+    '好了，接着做吧',
+    '我已经换了一个模型',
+    'weiter bitte',
+    '把标题改成红色',
+  ];
+  for (const prompt of nextSentences) {
     await page.send(prompt);
     await stop();
   }
-  expect(page.server.starts.map((start) => [start.isContinuation, start.localPaths])).toEqual([
-    [undefined, ['/incoming', '/sketch.png']],
-    [true, ['/sketch.png']],
-    [true, ['/incoming', '/sketch.png']],
-    [undefined, ['/incoming']],
-  ]);
+  const [, ...starts] = page.server.starts;
+  expect(starts.map(({ prompt }) => prompt)).toEqual(nextSentences);
+  for (const { localPaths, prompt } of starts) expect(localPaths, prompt).toContain('/sketch.png');
 });
 
 test('a file does not replace one of the same name that an earlier message brought', async () => {
@@ -600,7 +609,7 @@ test('the run of a plan gets the attachments of the request and of the replies t
   await pass();
   expect(page.server.starts[2]).toMatchObject({
     approvedPlanId: 'p',
-    localPaths: ['/notes.md', '/sketch.png', '/icon.svg'],
+    localPaths: ['/sketch.png', '/icon.svg', '/notes.md'],
   });
 });
 

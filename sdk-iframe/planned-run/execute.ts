@@ -95,7 +95,6 @@ async function prepare(execution: Execution): Promise<void> {
   writeStagingRunMeta({ server, runId, appId, installedAppId }, order.supersedesAppId);
   const { unfinishedWork } = await runHostPreflightPrepare({
     server,
-    isContinuation: order.isContinuation,
     appId,
     runId,
     dir,

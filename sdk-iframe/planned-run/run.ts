@@ -21,8 +21,6 @@ export interface PlannedOrder {
   supersedesAppId: string | undefined;
   cwd: string;
   prompt: string;
-  /** The user asks only to go on with what an earlier run has left unfinished. */
-  isContinuation: boolean;
   existingApp: boolean;
   route: RequestRoute;
   permissionMode: string;

@@ -4,8 +4,8 @@ import type { UnfinishedWork } from '../workspace/prepare.ts';
 
 const texts = defineTexts({
   kept: {
-    en: 'The workspace still holds changes of the last run, which were neither finished nor installed. See what was changed first, then complete it.',
-    zh: '工作区里还有上一次没有完成、也没有安装的改动。先看清已经改了什么，再把它做完。',
+    en: 'The workspace still holds changes of the last run, which were neither finished nor installed. See first what was changed: the installed version is in {dir}, which you can only read. Complete the changes together with what the user says now, and take back what they no longer want.',
+    zh: '工作区里还有上一次没有完成、也没有安装的改动。先看清已经改了什么：已安装的版本在 {dir}，只能读取。把这些改动和用户现在说的一起做完，用户不再想要的部分改回去。',
   },
   replaced: {
     en: 'The unfinished changes of the last run were undone, and the workspace now holds the installed version. Changes that the conversation mentions do not exist; write them again if they are needed.',
@@ -25,7 +25,7 @@ const texts = defineTexts({
 const translatorFor = (locale: Locale) => createTranslator({ work: texts }, () => locale);
 
 export const describeUnfinishedWork = (work: UnfinishedWork | undefined, locale: Locale): string =>
-  work ? `\n\n${translatorFor(locale)(`work.${work.action}`)}` : '';
+  work ? `\n\n${translatorFor(locale)(`work.${work.action}`, work)}` : '';
 
 /** `dir` holds the agent's own version of the app. */
 export function buildReapplyGoal(request: string, dir: string, locale: Locale): string {

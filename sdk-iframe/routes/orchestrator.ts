@@ -45,7 +45,6 @@ function readRunOrder(config: ServerConfig, body: Record<string, unknown>): RunO
     supersedesAppId: isSafeId(supersedesAppId) ? supersedesAppId : undefined,
     cwd,
     prompt,
-    isContinuation: body.isContinuation === true,
     references: collectLocalReferences({ prompt, localPaths, ignoresPromptPaths }),
     transcript: sanitizeTranscriptContext(body.transcriptContext),
     route,

@@ -70,7 +70,6 @@ function readPlannedOrder({ config, plans }: ServerContext, body: Body): Planned
     appId,
     cwd,
     prompt,
-    isContinuation: body.isContinuation === true,
     existingApp,
     route,
     permissionMode,

@@ -17,7 +17,6 @@ interface PreflightInput<Fingerprint> extends RunReporting {
   existingApp: boolean;
   /** Only a create takes them. */
   sourceRefs?: readonly string[] | undefined;
-  isContinuation?: boolean;
   ledger?: DeliveryLedger | null | undefined;
   signal?: AbortSignal | undefined;
   locale?: Locale;

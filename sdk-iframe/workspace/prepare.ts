@@ -34,16 +34,20 @@ export interface PrepareObserver extends Pick<LockRetryOptions, 'onLockWait'> {
 interface PrepareRequest extends WorkspaceRequest {
   runId: string;
   sourceRefs?: readonly string[];
-  /** The user asks to go on, so an edit keeps what an earlier run has left undelivered. */
-  isContinuation?: boolean | undefined;
   signal?: AbortSignal | undefined;
   observer?: PrepareObserver;
   /** The language of the error. */
   locale?: Locale | undefined;
 }
 
-/** What an edit has done with changes that an earlier run had left undelivered. */
-export type UnfinishedWork = { action: 'kept' } | { action: 'replaced'; dir: string };
+/**
+ * What an edit has done with changes that an earlier run had left undelivered. It keeps them if they
+ * are based on the installed version. `dir` has the version that is not in the workspace.
+ */
+export interface UnfinishedWork {
+  action: 'kept' | 'replaced';
+  dir: string;
+}
 
 type WorkspacePreflightResult =
   | {
@@ -112,12 +116,12 @@ export async function prepareWorkspace(
 
 function readUnfinishedWork({ stdout }: LockRetryResult): UnfinishedWork | undefined {
   const event = parseEventJsonl(stdout).find(({ kind }) => kind === 'unfinished_work');
-  if (event?.action === 'kept') return { action: 'kept' };
+  if (event?.installedDir) return { action: 'kept', dir: event.installedDir };
   return event?.replacedDir ? { action: 'replaced', dir: event.replacedDir } : undefined;
 }
 
 function runPrepare({ config }: PrepareHost, op: AuthoringOp, request: PrepareRequest) {
-  const { cwd, appId, runId, sourceRefs, isContinuation, signal } = request;
+  const { cwd, appId, runId, sourceRefs, signal } = request;
   const verb = op === 'update' ? 'edit' : 'create';
   const ids = idsOf(request);
   console.log(`[cli-chat] host preflight prepare: ${ids} op=${verb} prepare cwd=${cwd}`);
@@ -127,7 +131,6 @@ function runPrepare({ config }: PrepareHost, op: AuthoringOp, request: PrepareRe
     dir: cwd,
     runId,
     sourceRefs,
-    keepsUnfinishedWork: isContinuation,
     signal,
     onLockWait: (wait) => {
       console.log(

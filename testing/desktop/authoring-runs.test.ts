@@ -345,7 +345,7 @@ test('a stop during the self-test leaves the app on its branch; the next run pro
   expect(installedPage(appId, 'main')).toBe(counterPage());
 });
 
-test('an edit that broke off goes on when asked to; any other request undoes it, and says so', async () => {
+test('an edit that broke off goes on with the next message, unless the app was changed meanwhile', async () => {
   const appId = 'app.local.broken-off';
   const server = await startServer();
   const ask = (fields: Partial<RunRequest>, turns: ModelTurn[]) =>
@@ -356,15 +356,15 @@ test('an edit that broke off goes on when asked to; any other request undoes it,
 
   expect((await breakOff('<h1>Counter', '<h1>Half')).done).toMatchObject({ outcome: 'failed' });
   expect(installedPage(appId, 'branch')).toBe(counterPage());
-  const continued = await ask({ prompt: 'continue', isContinuation: true }, [
-    { text: 'Complete.' },
-  ]);
+  const continued = await ask({ prompt: 'I have paid now' }, [{ text: 'Complete.' }]);
   expect(continued.done, continued.text).toMatchObject({ outcome: 'delivered' });
   expect(continued.text).toContain('Going on with the unfinished changes');
   expect(continued.sentText(0)).toContain('neither finished nor installed');
   expect(installedPage(appId, 'branch')).toContain('<h1>Half');
 
   await breakOff('<h1>Half', '<h1>Lost');
+  const page = join(desktop.userData, 'apps', appId, 'branch/index.html');
+  writeFileSync(page, readFileSync(page, 'utf8').replace('Add one', 'Add one of theirs'));
   const other = await ask({ prompt: 'Name it Other' }, editPage('<h1>Half', '<h1>Other'));
   expect(other.done, other.text).toMatchObject({ outcome: 'delivered' });
   expect(other.text).toContain('The unfinished changes of the last run were undone');

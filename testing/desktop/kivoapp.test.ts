@@ -166,11 +166,12 @@ test("an authoring run delivers to the branch, and never overwrites somebody els
   const unfinishedWork = ({ stdout }: { stdout: string }) =>
     parseEventJsonl(stdout).find(({ kind }) => kind === 'unfinished_work');
   writePage(ids.dir, 'Leftover');
-  const continuation = prepareArguments('update', { ...ids, runId: 'edit-run-1' }, [], true);
+  const continuation = prepareArguments('update', { ...ids, runId: 'edit-run-1' });
   expect(unfinishedWork(await asServer(continuation))).toMatchObject({ action: 'kept' });
   expect(pageOf(ids.dir)).toContain('Leftover');
   const edit = { ...ids, runId: 'edit-run-2' };
-  const replaced = unfinishedWork(await asServer(prepareArguments('update', edit)));
+  const afresh = prepareArguments('update', edit).filter((one) => one !== '--keep-unfinished');
+  const replaced = unfinishedWork(await asServer(afresh));
   expect(pageOf(`${replaced?.replacedDir}`)).toContain('Leftover');
   expect(pageOf(ids.dir)).toContain('First');
   // The same run keeps what it has written.

@@ -20,15 +20,15 @@ const isPlanApprovalReply = (text: string) =>
 
 /** False if no plan waits. Call it in the message's turn, with no run active. */
 export async function handlePlanTextReply(
-  { prompt, localPaths, messages = [] }: Job,
+  { prompt, messages = [] }: Job,
   selection: DescribedElement[],
 ): Promise<boolean> {
   const planId = findWaitingPlanId();
   if (!planId) return false;
+  for (const message of messages) message.isAnswer = true;
   await reportFailure(planId, t('plans.replyFailed'), () => {
-    if (isPlanApprovalReply(prompt)) return approve(planId, t('plans.continued'), localPaths);
+    if (isPlanApprovalReply(prompt)) return approve(planId, t('plans.continued'));
     addNotice(t('plans.revising'));
-    for (const message of messages) message.isAnswer = true;
     const feedback = buildPromptWithSelection(prompt, selection);
     return revise(planId, feedback, feedback);
   });
@@ -55,7 +55,7 @@ async function perform(action: PlanAction): Promise<void> {
   return revise(planId, prompt, isFeedback ? prompt : 'regenerate');
 }
 
-async function approve(planId: string, label: string, attached: string[] = []): Promise<void> {
+async function approve(planId: string, label: string): Promise<void> {
   const isCurrent = watchConversation();
   const plan = await postPlanAction(planId, 'approve');
   if (!isCurrent()) return;
@@ -63,7 +63,7 @@ async function approve(planId: string, label: string, attached: string[] = []): 
   transcript.addChoiceTag({ label, text: plan.title || t('cards.planTitle') });
   const approval = { approvedPlanId: planId, approvedPlanToken: plan.executionToken };
   // The planner reads no files, so those of the request and of the replies are for this run.
-  const localPaths = [...attached, ...pathsOf(findOpenRequests())];
+  const localPaths = pathsOf(findOpenRequests());
   await submitJob({ prompt: t('prompts.executePlan'), localPaths, plan: approval });
 }
 

@@ -1,15 +1,13 @@
 // The way of one user message: to the active run, a chat answer, the confirmation, or a new run.
 import { extractLocalPathCandidates } from '../../../contracts/authoring/local-paths.ts';
-import {
-  foldWhitespace,
-  isContinuationOnlyPrompt,
-} from '../../../contracts/authoring/request-text.ts';
+import { foldWhitespace } from '../../../contracts/authoring/request-text.ts';
 import { MAX_ATTACHMENTS } from '../../../contracts/authoring/run-request.ts';
 import type { DescribedElement } from '../../../contracts/element-block.ts';
 import { takeOpenQuestion } from '../cards/ask-decision.ts';
 import { addNotice } from '../items.ts';
 import { settleMessages } from '../owed-messages.ts';
 import { saveNow } from '../persistence/save.ts';
+import { isWorkCutShort } from '../run/cut-short.ts';
 import { inTurn, submitJob } from '../run/driver.ts';
 import {
   editsExistingApp,
@@ -28,7 +26,7 @@ import {
 } from './create-confirmation.ts';
 import { isAcknowledgement, localChatOnlyReply, withChoiceConstraint } from './local-route.ts';
 import { handlePlanTextReply } from './plan-actions.ts';
-import { findOpenRequests, findRequests } from './requests.ts';
+import { findOpenRequests } from './requests.ts';
 import { answerAsChat, resolveRoute } from './routing.ts';
 import { buildPromptWithSelection, selectedElementLabel, takeSelection } from './selection.ts';
 
@@ -89,16 +87,16 @@ async function handleMessage(
     return settleMessages(messages);
   // "OK" is small talk, except after a question.
   const mayAnswer = isRunning || isAcknowledgement(prompt) || !localChatOnlyReply(prompt);
-  if (mayAnswer && takeOpenQuestion()) {
-    const earlier = findOpenRequests(messages?.[0]);
+  const goOn = (text: string, earlier = findOpenRequests(messages?.[0])) => {
     for (const one of messages ?? []) one.isAnswer = true;
-    return submit(t('prompts.typedAnswer', { prompt }), { earlier });
-  }
+    return submit(text, { earlier });
+  };
+  if (mayAnswer && takeOpenQuestion()) return goOn(t('prompts.typedAnswer', { prompt }));
   if (isRunning) return submit(withChoiceConstraint(prompt));
-  if (isContinuationOnlyPrompt(prompt) && !getState().pendingCreate) {
-    const earlier = findOpenRequests();
-    const resumed = editsExistingApp() ? prompt : resumeCreation(prompt, earlier);
-    if (resumed) return submit(resumed, { earlier, isContinuation: true });
+  if (mayAnswer && isWorkCutShort() && !getState().pendingCreate) {
+    const earlier = findOpenRequests(messages?.[0]);
+    const text = withChoiceConstraint(prompt);
+    return goOn(editsExistingApp() ? text : resumeCreation(text, earlier), earlier);
   }
 
   const isCurrent = watchConversation();
@@ -113,18 +111,14 @@ async function handleMessage(
   if (getState().pendingCreate) return addSupplement(message);
   if (mayBeCreation || shouldAskBeforeCreate()) return requestConfirmation(message);
   const wantsChoice = route.intent === 'ask_choice';
-  // "Send your message again to continue", as some notices put it.
-  const isContinuation = findRequests().at(-2)?.text === prompt;
-  // An app whose creation has failed still has to become what was asked for at first.
-  const isOpen = isContinuation || !editsExistingApp();
   return submit(wantsChoice ? t('prompts.waitForChoice', { prompt }) : prompt, {
-    isContinuation,
-    ...(isOpen && { earlier: findOpenRequests(messages?.[0]) }),
+    // A new app has to become all that was asked for.
+    ...(!editsExistingApp() && { earlier: findOpenRequests(messages?.[0]) }),
   });
 }
 
 /** The agent gets the first request again, as no run may have started for it yet. */
-function resumeCreation(prompt: string, [first]: UserMessage[]): string | undefined {
-  if (!first) return undefined;
+function resumeCreation(prompt: string, [first]: UserMessage[]): string {
+  if (!first) return prompt;
   return t('prompts.resumeCreate', { seed: first.text.trim(), prompt: foldWhitespace(prompt) });
 }

@@ -137,7 +137,7 @@ function beginRun(id: string, start: Pick<Run, 'isResumed' | 'lastSeq'>): Run {
 }
 
 function buildRunRequest({ id, appId }: Run, job: Job): PlannedRunRequest {
-  const { plan, isContinuation, earlier = [] } = job;
+  const { plan, earlier = [] } = job;
   const localPaths = pathsOf([job, ...earlier]);
   const transcriptContext = getRecentConversationContext();
   const known = [job.prompt, ...transcriptContext.map(({ text }) => text)];
@@ -159,7 +159,6 @@ function buildRunRequest({ id, appId }: Run, job: Job): PlannedRunRequest {
     prompt: [...missing, job.prompt].join('\n\n'),
     ...(localPaths.length > 0 && { localPaths }),
     ignoresPromptPaths: true,
-    ...(isContinuation && { isContinuation }),
     transcriptContext,
   };
 }

@@ -9,6 +9,7 @@ import { saveNow } from '../persistence/save.ts';
 import { getState, markChanged, type Run, setState, transcript } from '../state.ts';
 import { t } from '../texts/catalog.ts';
 import { closeOpenText } from './cli-events.ts';
+import { cutShortNoticeId } from './cut-short.ts';
 
 export type RunEnd =
   | { kind: 'delivered' }
@@ -30,8 +31,6 @@ const retryPromptWindow = 10;
 export const queueNoticeId = (run: Run) => `run-queue-${run.id}`;
 const hostTimeoutNoticeId = (runId: string) => `run-host-ready-timeout-${runId}`;
 export const reconnectNoticeId = (run: Run) => `run-reconnect-${run.id}`;
-/** Fixed, because a resume gets the end event again. */
-const endNoticeId = (runId: string) => `run-end-${runId}`;
 
 let closingTimer: ReturnType<typeof setTimeout> | undefined;
 /** The closing run's app is on screen, and only the delay before `done` is left. */
@@ -58,7 +57,8 @@ export function endRun(run: Run, end: RunEnd): void {
 
 /** Returns the message for the host. */
 function showEnd(runId: string, end: Exclude<RunEnd, { kind: 'delivered' }>): SdkIframeMessage {
-  const noticeId = endNoticeId(runId);
+  // Fixed, because a resume gets the end event again.
+  const noticeId = cutShortNoticeId(runId);
   switch (end.kind) {
     case 'unchanged':
       return { type: 'chat_done', runId };
@@ -81,7 +81,7 @@ function showEnd(runId: string, end: Exclude<RunEnd, { kind: 'delivered' }>): Sd
 
 /** Tells in the same place what a stopped run has left, unless the conversation was cleared. */
 export function correctStopNotice({ id: runId }: Run, text: string): void {
-  const id = endNoticeId(runId);
+  const id = cutShortNoticeId(runId);
   replaceItem(id, { type: 'system', id, text, severity: 'info', defaultVisible: true });
 }
 

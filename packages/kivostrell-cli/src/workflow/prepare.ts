@@ -80,7 +80,8 @@ async function prepareEdit(run: WorkflowRun, keepsUnfinishedWork: boolean): Prom
   if (isCurrent && lastRunId === run.runId) return;
   if (isCurrent && isUnfinished && keepsUnfinishedWork) {
     await writeBaseline(run, contentHash, last.filesHash);
-    return run.emit({ type: 'audit', kind: 'unfinished_work', action: 'kept' });
+    const work = { kind: 'unfinished_work', action: 'kept', installedDir: editDir };
+    return run.emit({ type: 'audit', ...work });
   }
   const replacedDir = setFilesAside(run);
   copyInstalledApp(editDir, run.dir, appId);
