@@ -8,12 +8,13 @@ import { drainAndScanDomainSeeds } from './domain-seeds.ts';
 import { EngineHost } from './engine-host.ts';
 import { engineBridgePorts } from './ports.ts';
 import { wrapEngineForSdkRunScope } from './runs/run-scope.ts';
+import { repeatKivoAgentBootstrap } from './side-channels.ts';
 import { stableCopyTools } from './stable-copy.ts';
 import { composeToolRouters } from './tool-routers.ts';
 
 let host: EngineHost | undefined;
 
-/** The host that starts, replaces and disposes the engine. */
+/** The host that starts and disposes the engine. */
 export function getEngineHost(): EngineHost {
   host ??= new EngineHost({
     async createEngine(config, toolRouter) {
@@ -27,11 +28,12 @@ export function getEngineHost(): EngineHost {
       stableCopyTools,
     ),
     onStatus: (status) => pushToShell('kivoagent:status-changed', status),
+    onNewRoute: repeatKivoAgentBootstrap,
   });
   return host;
 }
 
-/** The current engine. Don't cache it: changing the model route replaces it. */
+/** The current engine. Don't cache it: the user may disconnect the model and connect another. */
 export const getKivoAgentEngine = (): KivoAgentEngine | undefined => getEngineHost().engine;
 
 /** The current engine; throws if there is none. */

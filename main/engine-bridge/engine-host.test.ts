@@ -24,27 +24,25 @@ function makeHost(making: (model: string) => Promise<void> | void = () => {}) {
       } as unknown as KivoAgentEngine;
     },
     onStatus: ({ state }) => log.push(state),
+    onNewRoute: () => log.push('new route'),
   });
   return { host, log };
 }
 
-test('a start keeps the engine on the same route and replaces it on another', async () => {
+test('a start keeps the engine and its runs, and gives it the new route', async () => {
   const { host, log } = makeHost();
   await Promise.all([host.start(route('a')), host.start(route('a'))]);
-  const replaced = host.start(route('b'));
-  expect((await host.findEngine())?.getConfig().model).toBe('b');
-  await replaced;
+  await host.start(route('b'));
   host.pushStatus();
+  expect(host.engine?.getConfig().model).toBe('b');
   host.engine?.setConfig({ model: 'c' });
   await host.start(route('b'));
+  expect(host.engine?.getConfig().model).toBe('b');
   await host.dispose();
   expect(await host.findEngine()).toBeUndefined();
   expect(log).toEqual([
-    ...['make a', 'ready', 'ready'],
-    ...['end a', 'make b', 'ready'],
-    // The composer had switched its model meanwhile.
-    ...['end b', 'make b', 'ready'],
-    ...['end b', 'no-engine'],
+    ...['make a', 'ready', 'ready', 'new route', 'ready', 'new route', 'ready'],
+    ...['end a', 'no-engine'],
   ]);
 });
 

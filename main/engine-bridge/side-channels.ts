@@ -10,6 +10,8 @@ const providerKeys = ['browser', 'exec', 'appHealth', 'appProbe', 'appData', 'de
 
 type Providers = Partial<Record<`${(typeof providerKeys)[number]}Provider`, HostProvider>>;
 
+let bootstrap: DesktopProviderBootstrap = {};
+
 /** Declares the host providers that a new engine was given. */
 export function emitKivoAgentBootstrap(options: EngineOptions & Providers): void {
   const payload: DesktopProviderBootstrap = {};
@@ -18,8 +20,11 @@ export function emitKivoAgentBootstrap(options: EngineOptions & Providers): void
     if (!provider) continue;
     payload[key] = { version: provider.version ?? 1, capabilities: provider.capabilities ?? [] };
   }
-  pushToShell('kivoagent:bootstrap', payload);
+  bootstrap = payload;
+  repeatKivoAgentBootstrap();
 }
+
+export const repeatKivoAgentBootstrap = () => pushToShell('kivoagent:bootstrap', bootstrap);
 
 /** The shell then reads that one app from disk again. */
 export function emitKivoAgentAppInstalled(event: KivoAgentAppInstalledEvent): void {

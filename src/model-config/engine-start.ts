@@ -79,7 +79,7 @@ export async function restartWithoutRoute(): Promise<void> {
   await startEngine();
 }
 
-/** The main process refuses while it replaces the engine, for example for another frame. */
+/** The main process refuses while it creates an engine, for example for another frame. */
 async function endEngine(): Promise<void> {
   for (let attempt = 1; attempt <= MAX_DISPOSE_ATTEMPTS; attempt++) {
     const answer = await desktopAPI()?.kivoagentDispose?.();
@@ -92,9 +92,7 @@ async function endEngine(): Promise<void> {
 /** Starts the engine unless it already runs on the current route. False when it can't start. */
 export async function ensureEngine(): Promise<boolean> {
   if (isEngineReady()) return true;
-  const { _configVersion, _engineConfigVersion, sending, engineStatus } = get();
-  // A changed route replaces the engine, which would end the run in progress.
-  if (sending && engineStatus === 'running') return true;
+  const { _configVersion, _engineConfigVersion } = get();
   if (_configVersion !== _engineConfigVersion) {
     console.log(
       `[KivoAgent:dispatchRun] config stale (v${_engineConfigVersion} → v${_configVersion}), restarting engine`,
