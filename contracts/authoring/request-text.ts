@@ -5,13 +5,9 @@ import type { RouteIntentResult } from './run-request.ts';
 /** Nothing at all may be changed. */
 const forbidAllWords =
   /暂时不改|不动代码|不改代码|只定位|只分析|只诊断|只排查|只看一下|先给方案|给方案不改|先别动|先不动|只是想问|只问问|只想了解|只告诉我/;
-/** Nothing may be changed either, unless the object is one part of the app: "别改字体". */
-const forbidWords =
-  /(?:不要|别|不用|不必|先不)(?:帮我|给我)?(?:修改|修复|改动|改|修)(?:正|好|掉|一下)?(?:任何|代码|东西|它|这个|那个)?/g;
-const endOfClause = /^(?:$|[\s，,。.；;！!？?了啊哦吧呢])/;
-/** A change that the user does ask for, beside what is to stay as it is. */
-const changeWords =
-  /(?:改成|改为|换成|换个|调成|调整|变成|设为|设成|删掉|去掉|加上|加一个|加个|添加|[大小高低粗细深浅亮暗快慢宽窄]一?点)/;
+/** The same, unless an object follows: of "不要改颜色，把标题变大", only a model knows what is asked. */
+const forbidAnyChange =
+  /(?:不要|别|不用|不必|先不)(?:帮我|给我)?(?:修改|修复|改动|改|修)(?:正|好|掉|一下)?(?:任何)?(?:代码|东西|地方|内容|它|这个|那个)?(?:$|[\s，,。.；;！!？?了啊哦吧呢])/;
 /** "Don't fix it yet" is no request for a fix; the model decides what it is. */
 const fixWords =
   /(?<!(?:不要|别|不用|不必|先不)(?:帮我|给我)?)(?:修复|修一下|修好|修掉|改一下|改改|改正|帮我改|给我改|处理一下|解决一下|解决掉|搞定|[修改]\s*bug)|(?<!\b(?:don['’]?t|do not|no need to) )\bfix\b/i;
@@ -44,17 +40,8 @@ export function bugfixIntentGuard(
   return existingApp && asksForFix ? { intent: 'edit_app', confidence: 0.9, reply: '' } : undefined;
 }
 
-function forbidsChanges(text: string): boolean {
-  if (forbidAllWords.test(text)) return true;
-  const prohibitions = [...text.matchAll(forbidWords)];
-  const isGeneral = prohibitions.some(
-    (found) =>
-      /(?:任何|代码)$/.test(found[0]) ||
-      endOfClause.test(text.slice(found.index + found[0].length)),
-  );
-  const asksForChange = changeWords.test(text) || fixWords.test(text);
-  return isGeneral || (prohibitions.length > 0 && !asksForChange);
-}
+const forbidsChanges = (text: string): boolean =>
+  forbidAllWords.test(text) || forbidAnyChange.test(text);
 
 /** The user's own words, without the instruction that the page puts before a request for choices. */
 export const stripUserChoiceWaitWrapper = (prompt: string): string =>

@@ -29,6 +29,8 @@ test('clear messages are routed without a model', () => {
     ['把颜色改成红色，别改字体', true, 'edit_app'],
     ['修一下按钮，不要改颜色', true, 'edit_app'],
     ['不要改代码，帮我修复', true, 'chat_only'],
+    ['不要改颜色，把标题变大', true, undefined],
+    ['别修改布局，只把字体放大', true, undefined],
     ['怎么把按钮改成红色', true, 'edit_app'],
     ['fix!', true, 'edit_app'],
     ['fix!', false, undefined],
