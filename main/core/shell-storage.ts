@@ -36,7 +36,9 @@ let storage: ShellStorageDatabase | undefined;
 export function getShellStorage(): ShellStorageDatabase {
   const file = join(getUserDataDir(), 'shell-storage.db');
   if (storage?.file === file) return storage;
-  storage?.close();
+  // The page saves until the browser has ended. Closing writes everything to the one file.
+  if (storage) storage.close();
+  else process.once('exit', () => storage?.close());
   storage = new ShellStorageDatabase(file);
   return storage;
 }

@@ -9,15 +9,16 @@ import { isShellAddress } from '../core/shell-address.ts';
 import { getShellStorage } from '../core/shell-storage.ts';
 
 const SCRIPT_PATH = '/storage.js';
-const CHATS_PATH = '/storage/chats';
-const ENTRY_PATH = '/storage/entry/';
+/** Followed by a key. */
+const ENTRY_PATH = '/storage/';
 
 /** Undefined for any other path. */
 export async function answerFromStorage(
   pathname: string,
   { headers }: Request,
 ): Promise<Response | undefined> {
-  if (!pathname.startsWith('/storage')) return undefined;
+  const isEntry = pathname.startsWith(ENTRY_PATH);
+  if (!isEntry && pathname !== SCRIPT_PATH) return undefined;
   // Apps' pages can reach these addresses, but the browser names the page that asks.
   const isFromShell =
     headers.get('sec-fetch-site') === 'same-origin' && isShellAddress(headers.get('referer') ?? '');
@@ -27,61 +28,61 @@ export async function answerFromStorage(
   const storage = getShellStorage();
   const answer = (type: string, body: string) =>
     new Response(body, { headers: { 'content-type': type, 'cache-control': 'no-store' } });
-  if (pathname === CHATS_PATH)
-    return answer('application/json', JSON.stringify(storage.listChats()));
-  if (pathname.startsWith(ENTRY_PATH)) {
+  if (isEntry) {
     const key = decodeURIComponent(pathname.slice(ENTRY_PATH.length));
-    return answer('application/json', JSON.stringify(storage.read(key)));
+    const value = key === CHATS_STORAGE_KEY ? storage.listChats() : storage.read(key);
+    return answer('application/json', JSON.stringify(value));
   }
-  const script = `(${installStorage})(${createShellStorage}, ${JSON.stringify({
+  const data = {
     stored: storage.listPageEntries(),
-    chatsKey: CHATS_STORAGE_KEY,
-    paths: { chats: CHATS_PATH, entry: ENTRY_PATH },
     isComplete: storage.isComplete,
-  })})`;
-  return pathname === SCRIPT_PATH ? answer('text/javascript', script) : undefined;
+    chatsKey: CHATS_STORAGE_KEY,
+    entryPath: ENTRY_PATH,
+  };
+  const script = `(${installStorage})(${createShellStorage}, ${JSON.stringify(data)})`;
+  return answer('text/javascript', script);
+}
+
+interface StorageData {
+  stored: StoredEntry[];
+  isComplete: boolean;
+  chatsKey: string;
+  entryPath: string;
 }
 
 /** Runs in the page. */
 function installStorage(
   create: typeof createShellStorage,
-  {
-    stored,
-    chatsKey,
-    paths,
-    isComplete,
-  }: {
-    stored: StoredEntry[];
-    chatsKey: string;
-    paths: { chats: string; entry: string };
-    isComplete: boolean;
-  },
+  { stored, isComplete, chatsKey, entryPath }: StorageData,
 ): void {
-  const { desktopAPI, localStorage: former } = window as unknown as {
+  const page = window as unknown as {
     desktopAPI?: { saveStorage(changes: StorageChange[]): void };
     localStorage: Storage;
   };
-  const load = (path: string) => {
+  const load = (key: string) => {
     const request = new XMLHttpRequest();
-    request.open('GET', path, false);
+    request.open('GET', entryPath + encodeURIComponent(key), false);
     request.send();
     return JSON.parse(request.responseText);
   };
-  let withheld: StorageChange[] | undefined;
+  let save = (changes: StorageChange[]) => page.desktopAPI?.saveStorage(changes);
   const storage = create(stored, chatsKey, {
-    save: (changes) => (withheld ? withheld.push(...changes) : desktopAPI?.saveStorage(changes)),
-    load: (key) => load(paths.entry + encodeURIComponent(key)),
-    loadChats: () => load(paths.chats),
+    save: (changes) => save(changes),
+    load,
+    loadChats: () => load(chatsKey),
   });
-  Object.defineProperty(window, 'localStorage', { value: storage, configurable: true });
-  if (isComplete) return;
-  // Takes over what earlier versions have left to the browser, and leaves it there. By this event
-  // the page's first module has brought the keys and app ids up to date.
-  withheld = [];
-  for (const key of Object.keys(former)) storage.setItem(key, former.getItem(key) ?? '');
+  const former = isComplete ? undefined : page.localStorage;
+  Object.defineProperty(page, 'localStorage', { value: storage, configurable: true });
+  if (!former) return;
+
+  // Takes over what earlier versions have left to the browser, and leaves it there. Before this event,
+  // the page's first module brings the keys and app ids up to date.
+  const send = save;
+  const all: StorageChange[] = [];
+  save = (changes) => void all.push(...changes);
   addEventListener('DOMContentLoaded', () => {
-    const all = withheld ?? [];
-    withheld = undefined;
-    desktopAPI?.saveStorage(all);
+    save = send;
+    send(all);
   });
+  for (const key of Object.keys(former)) storage.setItem(key, former.getItem(key) ?? '');
 }

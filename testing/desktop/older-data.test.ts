@@ -28,13 +28,16 @@ test('a returning user finds their apps and settings, and the next start migrate
   await former.shell.evaluate(() => {
     const ids = ['only-branch', 'app.local.quarnpad', 'from-agent'];
     const apps = ids.map((id) => ({ package: { manifest: { id, name: id } }, status: 'active' }));
-    localStorage.clear();
-    localStorage['quarnstrell-app-order'] = JSON.stringify(ids);
-    localStorage['quarnstrell-installed-apps'] = JSON.stringify(apps);
-    // The running shell must not add its current keys.
-    Storage.prototype.setItem = () => {};
+    // In a blank frame it is still the browser's own.
+    const frame = document.body.appendChild(document.createElement('iframe'));
+    Object.assign((frame.contentWindow as Window).localStorage, {
+      'quarnstrell-app-order': JSON.stringify(ids),
+      'quarnstrell-installed-apps': JSON.stringify(apps),
+      'qv-app:app.local.quarnpad:kv:note': '"kept"',
+    });
   });
   await former.close({ keepsHome: true });
+  for (const file of ['shell-storage.db', 'state-inventory.json']) rmSync(join(formerDir, file));
   writeOlderData(home);
 
   const first = await open();
@@ -43,6 +46,7 @@ test('a returning user finds their apps and settings, and the next start migrate
   await names.nth(1).click();
   const app = await first.page('app.local.kivopad');
   await expect.poll(() => app.title()).toBe('object');
+  expect(await app.evaluate("kivostrell.storage.get('note')")).toMatchObject({ value: 'kept' });
   expect(await first.call('appSessionRead', 'app.local.kivopad')).toContain('messages');
   await first.close({ keepsHome: true });
   const appFiles = () =>

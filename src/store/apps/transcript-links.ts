@@ -3,7 +3,7 @@
 import { mergeTranscriptRaw } from '../../../contracts/authoring/merge-transcripts.ts';
 import { isSdkDraftAppId } from '../../../contracts/package/draft-app-id.ts';
 import { TRANSCRIPT_STORAGE_PREFIX } from '../../../contracts/shell-storage.ts';
-import { readPreference, writePreference } from '../ui/preferences.ts';
+import { writePreference } from '../ui/preferences.ts';
 
 const ALIAS_PREFIX = 'kivostrell_sdk_transcript_alias:';
 const storageNames = ['localStorage', 'sessionStorage'] as const;
@@ -54,7 +54,7 @@ export function migrateSdkTranscriptStorage(fromId: string, toId: string): void 
 
 /** A transcript that an alias points to belongs to the installed app, not to a draft. */
 export function hasSdkDraftRecoveryState(appId: string): boolean {
-  if (!isSdkDraftAppId(appId) || !readPreference(sdkTranscriptKey(appId))) return false;
+  if (!isSdkDraftAppId(appId) || !listTranscriptAppIds().includes(appId)) return false;
   return !listTranscriptAliases().some(({ draftId }) => draftId === appId);
 }
 

@@ -6,7 +6,8 @@ import { sdkTranscriptKey } from '../apps/transcript-links.ts';
 import { readPreference, writePreference } from '../ui/preferences.ts';
 
 export function loadSdkTranscriptSnapshot(appId: string): unknown[] | undefined {
-  return readList(sdkTranscriptKey(appId));
+  const stored = parseJson(readPreference(sdkTranscriptKey(appId)) ?? '');
+  return Array.isArray(stored) ? stored : undefined;
 }
 
 /** Whether the agent's last word is a question that the user has not answered. */
@@ -21,8 +22,3 @@ export function hasOpenQuestion(appId: string): boolean {
 
 export const saveSdkTranscriptSnapshot = (appId: string, messages: unknown[]): void =>
   writePreference(sdkTranscriptKey(appId), JSON.stringify(messages));
-
-function readList(key: string): unknown[] | undefined {
-  const stored = parseJson(readPreference(key) ?? '');
-  return Array.isArray(stored) ? stored : undefined;
-}
