@@ -92,7 +92,10 @@ function registerPageChannels(host: MarketplaceViewHost): void {
     }),
   );
   handleFromPage('marketplace-wcv:import-local-app', () =>
-    orFailure(() => importLocalApp(host.locale)),
+    orFailure(() => {
+      host.requirePress();
+      return importLocalApp(host.locale);
+    }),
   );
   handleFromPage('marketplace-wcv:open-app', (_, appId) => {
     host.requirePress();

@@ -7,7 +7,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
-import { findAppPage } from '../app-views.ts';
+import { findAppPage, writeApp } from '../app-views.ts';
 import { checkScreen } from '../check-screen.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { startMarketplace, type TestMarketplace } from '../marketplace-service.ts';
@@ -308,7 +308,9 @@ test('only the service’s own page gets the bridge, and the view follows the sh
   const [firstLoad, mayAnswer] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   let loads = 0;
   let fail: ((response: ServerResponse) => void) | undefined;
+  const requests: string[] = [];
   const service = await serve(async ({ url = '', headers }, response) => {
+    requests.push(url);
     if (fail) return fail(response);
     if (url.startsWith('/api/auth/verify')) {
       // In two parts, so that the body is still arriving when the response is reported.
@@ -403,6 +405,32 @@ test('only the service’s own page gets the bridge, and the view follows the sh
   for (const url of [`${foreign}/api`, foreign.replace('http:', '')]) {
     expect(await proxy(url)).toEqual(refusal);
   }
+
+  // What the page reaches by itself: it publishes, installs and opens nothing.
+  writeApp(desktop, 'app.local.diary', { 'index.html': 'Dear diary' });
+  requests.length = 0;
+  const answers = page.evaluate(async () => {
+    const { env, close, onInstallProgress, ...calls } = Reflect.get(window, 'kivoBridge');
+    const app = { appId: 'app.local.diary', app_id: 'app.local.diary', release_id: 'a' };
+    const request = { ...app, skip_preview_confirm: true, authToken: 'stolen', url: '/api/echo' };
+    const answers: Record<string, string> = {};
+    for (const [name, call] of Object.entries<(argument: unknown) => Promise<unknown>>(calls)) {
+      // Some take a request, others the app's name.
+      const both = await Promise.all([request, app.appId].map((one) => call(one).catch(String)));
+      answers[name] = /cancelled|CLICK_REQUIRED/.exec(JSON.stringify(both))?.[0] ?? 'done';
+    }
+    return answers;
+  });
+  await button(desktop.frame, 'Cancel').click();
+  expect(await answers).toEqual({
+    ...{ publishApp: 'cancelled', installRelease: 'CLICK_REQUIRED' },
+    ...{ openApp: 'CLICK_REQUIRED', importLocalApp: 'CLICK_REQUIRED' },
+    ...{ listPublishableApps: 'done', getInstalledMarketplaceApps: 'done', readAppIcon: 'done' },
+    ...{ getPublishRecords: 'done', savePublishRecord: 'done', deletePublishRecord: 'done' },
+    ...{ canPublish: 'done', generateChangelog: 'done', getDeviceId: 'done' },
+    ...{ saveAuthToken: 'done', proxyRequest: 'done' },
+  });
+  expect(requests).toEqual(['/api/echo']);
 
   await link(page, 'Away').click({ noWaitAfter: true });
   await expect.poll(async () => JSON.stringify(await desktop.asked())).toContain(`${foreign}/link`);
