@@ -33,7 +33,7 @@ export function copyLibraries(names: string[], project: string, outDir: string, 
 }
 
 /** The folders of a library and of its dependencies, relative to the project. */
-function collectPackageClosure(
+export function collectPackageClosure(
   name: string,
   origin: string,
   project: string,

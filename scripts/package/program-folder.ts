@@ -7,6 +7,7 @@ import { buildIfChanged, copyOutput } from '../build/builder.ts';
 import { buildSteps } from '../build/steps.ts';
 import { bundlePrograms, root } from './bundle.ts';
 import { copyLibraries } from './libraries.ts';
+import { collectLicenses } from './licenses.ts';
 
 export const PRODUCT = 'KivoStrell';
 
@@ -61,6 +62,7 @@ export async function fillProgramFolder(folder: string, release: Release, binari
     writeFileSync(join(folder, name), `${JSON.stringify(value, null, 2)}\n`);
   writeJson('package.json', { name: 'kivostrell', version: release.version, type: 'module' });
   writeJson('runtime-manifest.json', { generatedAt: new Date().toISOString(), packages });
+  writeFileSync(join(folder, 'LICENSES.txt'), collectLicenses(root));
   const settings = Object.entries(release.settings).map(([name, value]) => `${name}="${value}"\n`);
   writeFileSync(join(folder, 'release.env'), settings.join(''));
 }

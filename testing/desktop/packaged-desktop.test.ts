@@ -112,6 +112,8 @@ describe.runIf(process.platform === 'linux')('the Linux package', () => {
     execFileSync(join(program, 'bin', 'node'), ['--input-type=module', '-e', load], {
       cwd: program,
     });
+    const licenses = readFileSync(join(program, 'LICENSES.txt'), 'utf8');
+    for (const text of ['react 19', 'SIL OPEN FONT LICENSE']) expect(licenses).toContain(text);
   });
 
   test('a download with a wrong digest installs nothing, and says so', async () => {
