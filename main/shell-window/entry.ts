@@ -1,5 +1,6 @@
 import { getDesktop } from '../core/desktop.ts';
 import { wasMainWindowEverCreated } from '../core/main-window.ts';
+import { getShellStorage } from '../core/shell-storage.ts';
 import { rebuildApplicationMenu } from './application-menu.ts';
 import { onActivate, onAllWindowsClosed } from './last-window.ts';
 import { onChildProcessGone, watchPowerAndFocus } from './recovery-hooks.ts';
@@ -33,6 +34,8 @@ export function watchPower(): void {
 export function open(): void {
   serveShellPages(getDesktop().defaultSession);
   createShellWindow().once('ready-to-show', () => firstShow.resolve());
+  // The page needs it first of all, and until then this process has nothing to do.
+  getShellStorage();
 }
 
 export function untilShown(): Promise<void> {

@@ -24,12 +24,15 @@ test('lost files are named, and the main chat comes back from the others', async
   await first.call('safeEncryptStore', 'kivoagent', 'api-key', 'the-key');
   await first.call('safeEncryptStore', 'kivoagent', 'official-jwt', 'a-login');
   await first.call('appPermissionsSet', 'demo', 'network', false);
-  await first.shell.evaluate((url) => {
-    localStorage['kivoagent-provider'] = 'anthropic';
-    localStorage['kivoagent-model'] = 'scripted-model';
-    localStorage['kivoagent-base-url'] = url;
-  }, model.url);
-  await reload(first);
+  const connectModel = async (desktop: OpenDesktop) => {
+    await desktop.shell.evaluate((url) => {
+      localStorage['kivoagent-provider'] = 'anthropic';
+      localStorage['kivoagent-model'] = 'scripted-model';
+      localStorage['kivoagent-base-url'] = url;
+    }, model.url);
+    await reload(desktop);
+  };
+  await connectModel(first);
   await say(first.shell, 'Forget this');
   await first.shell.getByRole('log').getByText('Noted.').waitFor();
   const { activeSessionId } = (await first.call('kivoagentSessionList', 'main-chat')) as {
@@ -55,6 +58,7 @@ test('lost files are named, and the main chat comes back from the others', async
   appendFileSync(sessionLog, '{"kind":');
 
   const second = await open(home);
+  await connectModel(second);
   await second.shell.getByRole('log').getByText('Remember this').waitFor();
   expect(await second.shell.getByText('Forget this').count()).toBe(0);
   const notices = ({ shell }: OpenDesktop) =>
