@@ -111,7 +111,7 @@ test("only the current run's done card waits, until every gate has passed", asyn
 });
 
 test('the log follows its end only from within 48 px, and an open row stays open', async () => {
-  await page.locator('summary').first().click();
+  await page.locator('summary', { hasText: '详情' }).first().click();
   const log = page.getByRole('log');
   for (const [distance, isPinned] of [
     [47, true],

@@ -6,10 +6,13 @@ import { addItem, currentTurn } from '../items.ts';
 import { type Run, transcript } from '../state.ts';
 import { getLocale } from '../texts/catalog.ts';
 import { hasCardOpener, splitCardBlocks } from '../transcript/store/card-blocks.ts';
-import { type AssistantText, messageId, type ToolUse } from '../transcript/store/messages.ts';
+import {
+  type AssistantText,
+  CLI_ACTIVITY,
+  messageId,
+  type ToolUse,
+} from '../transcript/store/messages.ts';
 import { recognizeActivity } from './activity.ts';
-
-const ACTIVITY = 'cli_activity';
 
 /** A text that ends in a newline closes its bubble, or is a row if it names an activity. */
 export function addCliText(run: Run, text: string): void {
@@ -26,7 +29,7 @@ export function addCliText(run: Run, text: string): void {
       type: 'tool_use',
       id: messageId('cli-activity'),
       runId: run.id,
-      toolName: ACTIVITY,
+      toolName: CLI_ACTIVITY,
       input: { text: text.trim() },
       status: isAnnounced ? 'running' : 'success',
       startedAt: now,
@@ -43,7 +46,9 @@ export function addCliText(run: Run, text: string): void {
 function endAnnouncedStep(): void {
   const step = transcript
     .getMessages()
-    .findLast((item): item is ToolUse => item.type === 'tool_use' && item.toolName === ACTIVITY);
+    .findLast(
+      (item): item is ToolUse => item.type === 'tool_use' && item.toolName === CLI_ACTIVITY,
+    );
   if (step?.status === 'running') Object.assign(step, { status: 'success', endedAt: Date.now() });
 }
 

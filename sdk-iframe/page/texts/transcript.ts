@@ -19,6 +19,7 @@ export const transcriptTexts = defineTexts({
     zh: '这次没能继续，你可以再试一次。',
   },
   needsAttention: 'The request needs attention before it can continue.',
+  showAll: { en: 'Show all', zh: '显示全部' },
   collapsedStep: { en: '+{count} more step', zh: '+{count} 步操作' },
   collapsedSteps: { en: '+{count} more steps', zh: '+{count} 步操作' },
 

@@ -13,7 +13,7 @@ function linesOf(input: (object[] | string)[], devMode = false): string[] {
   }
   return buildRows(store.getMessages(), { devMode }).map((row) => {
     if (row.kind === 'work') return `${row.status}: ${row.title} | ${row.detail}`;
-    if (row.kind === 'collapsed') return `+${row.count}`;
+    if (row.kind === 'collapsed') return `+${row.rows.length}`;
     return 'text' in row ? row.text : row.kind;
   });
 }
@@ -64,7 +64,23 @@ test('long or structured output is folded, and debris is dropped', () => {
     [['---\n', ...Array(4).fill('一行\n')], 'success: 一行 | 6 行 · 16 字符'],
     [['```card:ask\n{\n"options": [\n1,\n2,\n3'], 'empty'],
   ];
-  for (const [texts, line] of cases) expect(linesOf(texts)).toEqual([line]);
+  for (const [texts, line] of cases) {
+    const lines = linesOf([...texts, step('下一步')]);
+    expect(lines).toEqual(line === 'empty' ? lines.slice(-1) : [line, 'success: 下一步 | ']);
+  }
+});
+
+test('what the agent says last is shown as its answer, however long or structured', () => {
+  const answer = ['Two ways:\n', '```js\nstart()\n```\n', ...Array(9).fill('Line\n'), 'Which one?'];
+  expect(linesOf([step('Read'), ...answer])).toEqual(['success: Read | ', answer.join('')]);
+
+  const store = new TranscriptStore();
+  const question = "I'll need to know where to write the entries.";
+  store.addAssistantMessage(question, { source: 'cli' });
+  expect(buildRows(store.getMessages())).toMatchObject([{ text: question }]);
+  // While the agent works, it may as well be the announcement of its next step.
+  store.addAssistantMessage('...', { source: 'typing_indicator' });
+  expect(buildRows(store.getMessages())).toMatchObject([{ kind: 'typing' }]);
 });
 
 test('internal texts and all but three steps of a run only show in dev mode', () => {

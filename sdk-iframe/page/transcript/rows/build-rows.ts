@@ -4,7 +4,11 @@ import { readElementTags, removeElementTags } from '../../../../contracts/elemen
 import type { AssistantText, TranscriptMessage } from '../store/messages.ts';
 import { shouldRenderAssistantText } from './assistant-text.ts';
 import type { Row, WorkRow } from './row.ts';
-import { readAssistantDocumentGroup, readAssistantNoiseGroup } from './text-groups.ts';
+import {
+  readAssistantDocumentGroup,
+  readAssistantNoiseGroup,
+  readClosingText,
+} from './text-groups.ts';
 import { iconNameOf, readToolGroup } from './tool-groups.ts';
 
 export interface RowOptions {
@@ -22,18 +26,19 @@ export function buildRows(
   { devMode = false, devEvents = [] }: RowOptions = {},
 ): Row[] {
   const items = messages.filter((item) => !isTyping(item) && (devMode || !isCanceledWork(item)));
+  const typing = messages.findLast(isTyping);
   const rows: Row[] = [];
   for (let at = 0; at < items.length; ) {
     const group =
       readToolGroup(items, at, devMode) ??
       readAssistantNoiseGroup(items, at) ??
+      readClosingText(items, at, !typing) ??
       readAssistantDocumentGroup(items, at);
     const row = group ? group.row : rowOf(items[at] as TranscriptMessage, devMode);
     if (row) rows.push(row.kind === 'work' ? withoutRepetition(softenWarning(row)) : row);
     at += group?.length ?? 1;
   }
   // One key for all indicators: the page replaces its indicator with nearly every event.
-  const typing = messages.findLast(isTyping);
   if (typing) rows.push({ kind: 'typing', key: 'typing', text: typing.text });
   if (devMode) {
     return [...rows, { kind: 'dev', key: 'dev-panel', events: devEvents, count: devEvents.length }];
@@ -128,13 +133,15 @@ function withoutRepetition(row: WorkRow): WorkRow {
   return [said, row.title, row.detail].includes(content) ? { ...row, content: '' } : row;
 }
 
-/** Replaces all but the last rows of each run of work by one row that counts them. */
+/** Folds all but the last rows of each run of work into one row. */
 function applyNoiseBudget(rows: Row[]): Row[] {
   const shown: Row[] = [];
-  let run: Row[] = [];
+  let run: WorkRow[] = [];
   const endRun = () => {
-    const count = run.length - noiseBudget;
-    if (count > 0) shown.push({ kind: 'collapsed', key: `collapsed-${run[0]?.key}`, count });
+    const folded = run.slice(0, -noiseBudget);
+    if (folded.length > 0) {
+      shown.push({ kind: 'collapsed', key: `collapsed-${run[0]?.key}`, rows: folded });
+    }
     shown.push(...run.slice(-noiseBudget));
     run = [];
   };

@@ -29,14 +29,20 @@ export interface CardRow extends Pick<Card, 'cardType' | 'payload' | 'runId'> {
   signature: string;
 }
 
+export interface AssistantRow {
+  kind: 'assistant';
+  key: string;
+  text: string;
+}
+
 export type Row =
   | WorkRow
   | UserRow
   | CardRow
   | { kind: 'choice'; key: string; label: string; text: string }
-  | { kind: 'assistant'; key: string; text: string }
+  | AssistantRow
   | { kind: 'system'; key: string; text: string; severity: SystemSeverity }
-  | { kind: 'collapsed'; key: string; count: number }
+  | { kind: 'collapsed'; key: string; rows: WorkRow[] }
   | { kind: 'dev'; key: string; events: readonly unknown[]; count: number }
   /** `text` says what keeps the agent waiting, if anything does. */
   | { kind: 'typing'; key: string; text: string }
@@ -45,7 +51,7 @@ export type Row =
 /** Consecutive items that share one row, or none if they are noise. */
 export interface Group {
   length: number;
-  row?: WorkRow;
+  row?: WorkRow | AssistantRow;
 }
 
 /** The unbroken run of items from `start` on that pass the test. */

@@ -1,6 +1,7 @@
 // The command-line tool's output arrives as one item per line, so it is judged run by run.
 import { hasCardOpener } from '../store/card-blocks.ts';
-import type { AssistantText, TranscriptMessage } from '../store/messages.ts';
+import { type AssistantText, CLI_ACTIVITY, type TranscriptMessage } from '../store/messages.ts';
+import { shouldRenderAssistantText } from './assistant-text.ts';
 import {
   cliDocumentLikeText,
   type DocumentSummary,
@@ -28,6 +29,33 @@ export function readAssistantNoiseGroup(items: Items, start: number): Group | un
     (item): item is AssistantText => isCandidate(item) && isCodeFencePiece(item.text),
   );
   return isEmptyCodeFence(joinTexts(pieces)) ? { length: pieces.length } : undefined;
+}
+
+/**
+ * What the agent says last is its answer or its question, however long or structured. Only once the
+ * run is over can nothing else follow.
+ */
+export function readClosingText(items: Items, start: number, isOver: boolean): Group | undefined {
+  const run = takeRun(items, start, isCandidate);
+  const [first] = run;
+  if (!first || !isLastOfTurn(items.slice(start + run.length))) return undefined;
+  const text = joinTexts(run);
+  if (!text.trim() || !(isOver || shouldRenderAssistantText({ ...first, text }, false))) {
+    return undefined;
+  }
+  return { length: run.length, row: { kind: 'assistant', key: first.id, text } };
+}
+
+/** The steps that install and test the app may follow. */
+function isLastOfTurn(later: Items): boolean {
+  const next = later.find(
+    (item) =>
+      item.type === 'user_message' ||
+      item.type === 'choice_tag' ||
+      isCandidate(item) ||
+      (item.type === 'tool_use' && item.toolName !== CLI_ACTIVITY),
+  );
+  return next === undefined || next.type === 'user_message' || next.type === 'choice_tag';
 }
 
 export function readAssistantDocumentGroup(items: Items, start: number): Group | undefined {

@@ -77,6 +77,9 @@ export interface Card {
   visibleAfter?: number;
 }
 
+/** The tool name of a step that the command-line tool has announced in a line of text. */
+export const CLI_ACTIVITY = 'cli_activity';
+
 export interface ToolUse extends Omit<ToolPresentation, 'iconName' | 'severity'> {
   type: 'tool_use';
   id: string;

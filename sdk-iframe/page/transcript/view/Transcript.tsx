@@ -15,7 +15,7 @@ import {
 } from './message-rows.tsx';
 import type { TranscriptRenderer } from './renderer.ts';
 import { useFollowEnd } from './use-follow-end.ts';
-import { CollapsedLine, DevPanel, WorkLine } from './work-rows.tsx';
+import { CollapsedLines, DevPanel, WorkLine } from './work-rows.tsx';
 
 /** The last blocks are always laid out, so that the position of the log's end is exact. */
 const exactBlocks = 2;
@@ -106,7 +106,7 @@ const RowView = memo(function RowView({ row, devMode }: { row: Row } & ViewOptio
     case 'work':
       return <WorkLine row={row} devMode={devMode} />;
     case 'collapsed':
-      return <CollapsedLine count={row.count} />;
+      return <CollapsedLines rows={row.rows} devMode={devMode} />;
     case 'empty':
       return <EmptyState />;
     case 'dev':

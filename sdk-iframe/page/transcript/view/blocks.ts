@@ -43,7 +43,19 @@ export function arrangeBlocks(rows: Row[], previous: Block[]): Block[] {
 export function reuse<Value extends object>(earlier: Value | undefined, next: Value): Value {
   if (!earlier) return next;
   for (const field in next) {
-    if ((earlier as Fields)[field] !== next[field]) return next;
+    if (!isSame((earlier as Fields)[field], next[field])) return next;
   }
   return earlier;
 }
+
+/** Rows get new lists with the same items. */
+const isSame = (earlier: unknown, next: unknown): boolean =>
+  earlier === next ||
+  (Array.isArray(earlier) &&
+    Array.isArray(next) &&
+    earlier.length === next.length &&
+    next.every((item, index) =>
+      typeof item === 'object'
+        ? reuse(earlier[index], item) === earlier[index]
+        : item === earlier[index],
+    ));

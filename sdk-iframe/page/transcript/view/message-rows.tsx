@@ -1,5 +1,5 @@
 import { Button } from '@kivostrell/ui';
-import { use } from 'react';
+import { use, useState } from 'react';
 import { redactForDisplay } from '../../../../contracts/authoring/redact.ts';
 import { t } from '../../texts/catalog.ts';
 import { ActionContext } from '../cards/contexts.ts';
@@ -7,6 +7,8 @@ import type { UserRow } from '../rows/row.ts';
 import type { SystemSeverity } from '../store/messages.ts';
 
 const maxElementTags = 3;
+/** More than this is clamped. */
+const longText = { characters: 1200, lines: 14 };
 
 export function UserBubble({ row }: { row: UserRow }) {
   const { text, attachedFiles = [], selectedElements = [] } = row;
@@ -50,7 +52,19 @@ function Tag({ text, tooltip }: { text: string; tooltip: string }) {
 }
 
 export function AssistantBubble({ text }: { text: string }) {
-  return <div className="assistant-message">{redactForDisplay(text).trim()}</div>;
+  const [showsAll, setShowsAll] = useState(false);
+  const shown = redactForDisplay(text).trim();
+  const isLong = shown.length > longText.characters || shown.split('\n').length > longText.lines;
+  return (
+    <div className="assistant-message">
+      <div className={isLong && !showsAll ? 'line-clamp-12' : undefined}>{shown}</div>
+      {isLong && !showsAll && (
+        <Button size="sm" className="mt-1" onClick={() => setShowsAll(true)}>
+          {t('transcript.showAll')}
+        </Button>
+      )}
+    </div>
+  );
 }
 
 export function TypingDots({ text }: { text: string }) {

@@ -56,7 +56,7 @@ export function WorkLine({ row, devMode }: { row: WorkRow; devMode: boolean }) {
   return (
     <div className="tool-row" data-status={status} data-severity={severity}>
       {content ? (
-        <Expandable resetOn={status} readContent={() => content}>
+        <Expandable resetOn={status} renderContent={() => <Content text={content} />}>
           {line}
           <span className="shrink-0 text-xs">
             {t(devMode ? 'transcript.technicalDetails' : 'transcript.details')}
@@ -69,17 +69,19 @@ export function WorkLine({ row, devMode }: { row: WorkRow; devMode: boolean }) {
   );
 }
 
-export function CollapsedLine({ count }: { count: number }) {
+export function CollapsedLines({ rows, devMode }: { rows: WorkRow[]; devMode: boolean }) {
+  const count = rows.length;
+  const text = t(count === 1 ? 'transcript.collapsedStep' : 'transcript.collapsedSteps', { count });
   return (
     <div className="tool-row" data-severity="muted">
-      <div className="tool-line">
+      <Expandable
+        renderContent={() =>
+          rows.map((row) => <WorkLine key={row.key} row={row} devMode={devMode} />)
+        }
+      >
         <WorkIcon name="list" />
-        <span>
-          {colorNumbers(
-            t(count === 1 ? 'transcript.collapsedStep' : 'transcript.collapsedSteps', { count }),
-          )}
-        </span>
-      </div>
+        <span>{colorNumbers(text)}</span>
+      </Expandable>
     </div>
   );
 }
@@ -87,7 +89,7 @@ export function CollapsedLine({ count }: { count: number }) {
 export function DevPanel({ events }: { events: readonly unknown[] }) {
   return (
     <div className="tool-row">
-      <Expandable readContent={() => JSON.stringify(events, null, 2)}>
+      <Expandable renderContent={() => <Content text={JSON.stringify(events, null, 2)} />}>
         <span className="tool-text">{t('transcript.devEvents', { count: events.length })}</span>
       </Expandable>
     </div>
@@ -98,11 +100,11 @@ interface ExpandableProps {
   /** The section closes when this changes. */
   resetOn?: string;
   /** Only called while the section is open. */
-  readContent(): string;
+  renderContent(): ReactNode;
   children: ReactNode;
 }
 
-function Expandable({ resetOn = '', readContent, children }: ExpandableProps) {
+function Expandable({ resetOn = '', renderContent, children }: ExpandableProps) {
   const [openedOn, setOpenedOn] = useState<string>();
   const isOpen = openedOn === resetOn;
   return (
@@ -114,10 +116,14 @@ function Expandable({ resetOn = '', readContent, children }: ExpandableProps) {
         {children}
         <ChevronRight className="tool-caret" />
       </summary>
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it */}
-      {isOpen && <pre tabIndex={0}>{trimLong(redactForDisplay(readContent()))}</pre>}
+      {isOpen && renderContent()}
     </details>
   );
+}
+
+function Content({ text }: { text: string }) {
+  // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it
+  return <pre tabIndex={0}>{trimLong(redactForDisplay(text))}</pre>;
 }
 
 const trimLong = (text: string) =>
