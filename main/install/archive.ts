@@ -1,8 +1,7 @@
 // Keeps every copy that an install replaced, in `app-archives/<app>/<version>`. Files that several
 // copies of an app have in common share their content by hard links, so only copy them out of there.
 import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
-import { link, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { link, mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { mapConcurrently } from '../../contracts/map-concurrently.ts';
 import { getAppsRoot, sanitizeAppId } from '../app-home/app-paths.ts';
@@ -105,17 +104,24 @@ async function readFileList(copyDir: string): Promise<ArchivedFile[]> {
 async function writeFileList(copyDir: string): Promise<ArchivedFile[]> {
   const paths = (await listTree(copyDir)).files.filter(isAuthored);
   const files = await mapConcurrently(paths, async (path) => {
-    const hash = createHash('sha256');
-    let size = 0;
-    for await (const chunk of createReadStream(join(copyDir, path))) {
-      hash.update(chunk);
-      size += chunk.length;
-    }
-    return { path, size, hash: hash.digest('base64') };
+    return { path, ...(await hashFile(join(copyDir, path))) };
   });
   await mkdir(dirname(fileListOf(copyDir)), { recursive: true });
   await writeFile(fileListOf(copyDir), JSON.stringify(files));
   return files;
+}
+
+async function hashFile(path: string): Promise<{ size: number; hash: string }> {
+  // Several times faster than a stream for each of many small files.
+  await using file = await open(path);
+  const hash = createHash('sha256');
+  const buffer = Buffer.allocUnsafe(256 * 1024);
+  for (let size = 0; ; ) {
+    const { bytesRead } = await file.read(buffer);
+    if (bytesRead === 0) return { size, hash: hash.digest('base64') };
+    hash.update(buffer.subarray(0, bytesRead));
+    size += bytesRead;
+  }
 }
 
 /** The rest is generated at each install and carries its time. */
