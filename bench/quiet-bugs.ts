@@ -1,10 +1,11 @@
 // What the desktop's self-test says of working apps, and of the same apps with bugs that only show in
 // use. The apps of `wishes` are the first set. `wishes/second-set` holds apps whose journeys were
-// written by somebody who knew none of the bugs. `WISHES=water` picks apps by a pattern.
+// written by somebody who knew none of the bugs. `WISHES=water/clean` picks versions by a pattern.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { callBridge } from '../contracts/cli-bridge/client.ts';
-import { judgeReport } from '../contracts/self-test/verdict.ts';
+import { judgeSelfTest } from '../sdk-iframe/delivery/verdict.ts';
+import { DebugSandboxGates } from '../sdk-iframe/self-test/debug-sandbox-gates.ts';
 import { writeApp } from '../testing/app-views.ts';
 import { type OpenDesktop, openDesktop, waitFor } from '../testing/desktop-driver.ts';
 import type { BenchmarkResult } from './compare.ts';
@@ -12,30 +13,38 @@ import { type QuietWish, quietWishes, spoilWith } from './wishes/quiet-wishes.ts
 import { readSecondSet, type SampleApp } from './wishes/second-set.ts';
 import { filesOf, wishes } from './wishes/wishes.ts';
 
-const TEST_TIMEOUT_MS = 120_000;
-
 export default async function measureQuietBugs(): Promise<BenchmarkResult> {
   const wanted = new RegExp(process.env.WISHES ?? '');
   const desktop = await openDesktop({ env: { KIVOSTRELL_PRESETS_DIR: '' } });
   const discoveryPath = join(desktop.userData, 'cli-bridge.json');
   await waitFor(desktop.program, () => existsSync(discoveryPath), 'the discovery file');
+  const call: typeof callBridge = (route, options) =>
+    callBridge(route, { discoveryPath, ...options });
   const details: string[] = [];
   let [right, total] = [0, 0];
   try {
     for (const [name, apps] of Object.entries({ first: listFirstSet(), second: readSecondSet() })) {
       const counts = { apps: 0, alarms: 0, bugs: 0, caught: 0 };
-      for (const { key, request, files, bugs } of apps.filter((app) => wanted.test(app.key))) {
-        const test = (version: SampleApp['files'], suffix: string) =>
-          testVersion(desktop, discoveryPath, `app.local.${key}-${suffix}`, version, request);
-        const alarms = await test(files, 'clean');
-        counts.apps++;
-        if (alarms.length > 0) counts.alarms++;
-        details.push(...alarms.map((text) => `${key} works, but: ${text}`));
-        for (const [bug, spoiled] of Object.entries(bugs)) {
-          const found = await test(spoiled, bug);
-          counts.bugs++;
-          if (found.length > 0) counts.caught++;
-          else details.push(`${key}/${bug} was missed`);
+      for (const { key, request, files, bugs } of apps) {
+        for (const [version, versionFiles] of Object.entries({ clean: files, ...bugs })) {
+          if (!wanted.test(`${key}/${version}`)) continue;
+          const found = await testVersion(
+            desktop,
+            call,
+            `${key}-${version}`,
+            versionFiles,
+            request,
+          );
+          const hasFound = found.length > 0;
+          if (version === 'clean') {
+            counts.apps++;
+            if (hasFound) counts.alarms++;
+            details.push(...found.map((text) => `${key} works, but: ${text}`));
+          } else {
+            counts.bugs++;
+            if (hasFound) counts.caught++;
+            else details.push(`${key}/${version} was missed`);
+          }
         }
       }
       right += counts.apps - counts.alarms + counts.caught;
@@ -59,32 +68,25 @@ const listFirstSet = (): SampleApp[] =>
     return { key: wish.key, request: wish.request, files, bugs: Object.fromEntries(bugs) };
   });
 
-/** Everything that the app's author would be told. */
+/** Everything that the app builder would tell the app's author. */
 async function testVersion(
   desktop: OpenDesktop,
-  discoveryPath: string,
-  appId: string,
+  call: typeof callBridge,
+  name: string,
   { 'manifest.json': manifest = '{}', ...files }: SampleApp['files'],
-  goal: string,
+  functionalInput: string,
 ): Promise<string[]> {
+  const appId = `app.local.${name}`;
   writeApp(desktop, appId, files, { ...JSON.parse(manifest), id: appId });
-  const signal = AbortSignal.timeout(TEST_TIMEOUT_MS);
-  const shared = { discoveryPath, signal };
-  const input = { newAppRequest: goal };
-  const playing = callBridge('journeys', { ...shared, appId, input });
-  const trial = await callBridge('openTrial', { ...shared, appId, input });
-  if (!trial.ok) return [trial.error];
-  const copy = { ...shared, appId: trial.json.trialId };
-  const result = await callBridge('selfTest', { ...copy, input: { goal } });
-  await callBridge('closeTrial', { ...copy, input: undefined });
-  const played = await playing;
-  if (!result.ok) return [result.error];
-  if (!played.ok) return [played.error];
-  const report = { ...result.json.report, journeys: played.json.results };
-  const { failures, misses, doubts } = judgeReport(report, 'en');
-  const seconds = (result.json.report.durationMs / 1000).toFixed(1);
-  console.error(
-    `${appId} (${seconds} s): ${[...failures, ...misses, ...doubts].join(' | ') || 'nothing found'}`,
-  );
-  return [...failures, ...misses, ...doubts];
+  const appDataRoot = join(desktop.userData, 'apps');
+  const cwd = join(appDataRoot, appId, 'branch');
+  const request = { appId, runId: 'bench', cwd, appDataRoot, functionalInput };
+  const startedAt = performance.now();
+  const gates = new DebugSandboxGates({ callBridge: call, locale: 'en' });
+  const evidence = await gates.collectVisualRuntimeEvidence(request);
+  const { failure = [], misses, doubts } = judgeSelfTest(evidence, 'en');
+  const found = [failure, misses, doubts].flat();
+  const seconds = ((performance.now() - startedAt) / 1000).toFixed(1);
+  console.error(`${name} (${seconds} s): ${found.join(' | ') || 'nothing found'}`);
+  return found;
 }

@@ -33,10 +33,6 @@ const finding = defineTexts({
     en: 'The page shows “{subject}”, where a value seems to be missing',
     zh: '页面显示「{subject}」，其中似乎缺少一个值',
   },
-  illegible: {
-    en: 'The text “{subject}” cannot be read: it has the colour of its background',
-    zh: '文字「{subject}」看不清：它和背景是同一种颜色',
-  },
   'scrolls-sideways': {
     en: 'At a width of 360 px the page scrolls sideways, because {subject} is too wide',
     zh: '页面宽 360 像素时会横向滚动，因为 {subject} 太宽',

@@ -1,6 +1,6 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: the rendered text is what a user sees
 // What can be seen to be wrong without using the page: buttons that nothing listens to, values that
-// are missing, text in the colour of what lies behind it, and a page that is wider than a phone.
+// are missing, and a page that is wider than a phone.
 import { callSource } from '@kivostrell/desktop-runtime';
 import type { Finding } from '../../contracts/self-test/report.ts';
 import type { TestedPage } from './tested-page.ts';
@@ -149,67 +149,6 @@ export function findMissingValue(text: string, ownText: string): Finding[] {
   return [{ kind: 'missing-value', subject: line.trim().slice(0, 60) }];
 }
 
-export async function findIllegibleTexts(page: TestedPage): Promise<Finding[]> {
-  const texts = await page.runtime.page.run<string[]>(callSource(listIllegibleTexts));
-  return texts.map((subject) => ({ kind: 'illegible', subject }));
-}
-
-/** Only texts that nobody can read; a weak contrast is a matter of taste. */
-function listIllegibleTexts(): string[] {
-  const pen = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true });
-  const lightOf = (layers: string[]) => {
-    if (!pen) return 0;
-    pen.clearRect(0, 0, 1, 1);
-    for (const layer of layers) {
-      pen.fillStyle = layer;
-      pen.fillRect(0, 0, 1, 1);
-    }
-    const [red = 0, green = 0, blue = 0] = [...pen.getImageData(0, 0, 1, 1).data].map(
-      (value) => (value / 255) ** 2.2,
-    );
-    return 0.2126 * red + 0.7152 * green + 0.0722 * blue + 0.05;
-  };
-  const found = new Set<string>();
-  const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
-  for (let count = 0; walker.nextNode() && count < 300; count++) {
-    const text = walker.currentNode.textContent?.trim() ?? '';
-    const element = walker.currentNode.parentElement;
-    const isSeen = element?.checkVisibility({ opacityProperty: true, visibilityProperty: true });
-    if (text.length < 2 || !element || !isSeen || element.closest(':disabled, [aria-hidden=true]'))
-      continue;
-    const { left, top, width, height } = element.getBoundingClientRect();
-    const stack = document.elementsFromPoint(left + width / 2, top + height / 2);
-    const at = stack.indexOf(element);
-    // Out of view, covered, or in front of something that paints more than a colour.
-    if (at < 0 || width < 4 || height < 4) continue;
-    const behind = stack.slice(at);
-    const styles = behind.map((one) => getComputedStyle(one));
-    const isPainted = behind.some((one) =>
-      one.matches('img, canvas, video, svg, iframe, option, picture'),
-    );
-    const hasEffect = styles.some(
-      ({ backgroundImage, filter, backdropFilter, mixBlendMode }) =>
-        backgroundImage !== 'none' ||
-        filter !== 'none' ||
-        (backdropFilter && backdropFilter !== 'none') ||
-        mixBlendMode !== 'normal',
-    );
-    const [own] = styles;
-    if (isPainted || hasEffect || !own || own.textShadow !== 'none') continue;
-    // A colour that is on its way says nothing yet.
-    if (element.getAnimations({ subtree: false }).length > 0) continue;
-    const { webkitTextFillColor: fill } = own;
-    const layers = styles.map(({ backgroundColor }) => backgroundColor).toReversed();
-    // What a page without a colour of its own lies on depends on the theme.
-    const isIllegible = ['#ffffff', '#000000'].every((base) => {
-      const lights = [lightOf([base, ...layers]), lightOf([base, ...layers, fill || own.color])];
-      return Math.max(...lights) / Math.min(...lights) < 1.25;
-    });
-    if (isIllegible) found.add(text.slice(0, 60));
-  }
-  return [...found].slice(0, 5);
-}
-
 /** Takes the view to the width of a phone and back. */
 export async function findOverflow(page: TestedPage): Promise<Finding[]> {
   const metrics = { width: PHONE_WIDTH, height: 720, deviceScaleFactor: 0, mobile: false };
@@ -220,7 +159,7 @@ export async function findOverflow(page: TestedPage): Promise<Finding[]> {
     const end = performance.now() + MAX_RESIZE_MS;
     let widest = await measure();
     while (widest !== null && performance.now() < end) {
-      await page.do('sleep', 100);
+      await page.do('wait', 100);
       widest = await measure();
     }
     return widest === null ? [] : [{ kind: 'scrolls-sideways', subject: widest }];

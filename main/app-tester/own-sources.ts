@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { listAppFiles } from '../../contracts/package/read-app-folder.ts';
 import { isOwnScript } from '../../contracts/review/with-scripts.ts';
-import type { Control } from './page-kit.ts';
+import type { Control } from '../journeys/page/controls.ts';
 
 /** What is never closed lasts until the end of the page, as in a browser. */
 const codeOrTag = /<(script|style)(?=[\s/>]).*?(?:<\/\1>|$)|<[^>]*(?:>|$)/gis;

@@ -2,12 +2,13 @@
 // any app. What the app is for, its own journeys tell.
 import type { WalkReport } from '../../contracts/self-test/report.ts';
 import { resolveServedFolder } from '../app-content/served-folder.ts';
+import { findTrialCopy } from '../app-home/trial-copies.ts';
 import type { RuntimePage } from '../app-views/runtime-page.ts';
 import { findCodingErrors } from './coding-errors.ts';
-import { findIllegibleTexts, findMissingValue, findOverflow } from './inspect-page.ts';
+import { findMissingValue, findOverflow } from './inspect-page.ts';
 import { findMissingColumns } from './missing-columns.ts';
 import { OwnSources } from './own-sources.ts';
-import { PageHangs, TestedPage } from './tested-page.ts';
+import { TestedPage } from './tested-page.ts';
 import { Walk } from './walk.ts';
 
 export interface TestOptions {
@@ -23,24 +24,24 @@ export async function testApp(
 ): Promise<WalkReport> {
   const startedAt = performance.now();
   const sources = new OwnSources(resolveServedFolder(runtime.appId));
-  const page = new TestedPage(runtime, signal);
-  const walk = new Walk(page, sources);
+  const copy = findTrialCopy(runtime.dataId);
+  if (!copy) throw new Error('NO_COPY: the test would change the data of the user');
+  const page = new TestedPage(runtime, copy, signal);
+  const walk = new Walk(page, sources, goal);
   try {
     await page.start();
     await page.load();
     await walk.note('load the page');
-    await walk.followAddress(goal);
     await walk.pressAll();
     await page.load();
     await walk.note('load the page again');
     walk.add(
       ...findMissingValue(walk.steps.at(-1)?.text ?? '', sources.pageText),
-      ...(await findIllegibleTexts(page)),
       ...(await findOverflow(page)),
       ...findMissingColumns(page),
     );
   } catch (error) {
-    if (!(error instanceof PageHangs)) throw error;
+    if (!page.hasHung) throw error;
     walk.add({ kind: 'hung', subject: '' });
   } finally {
     await page.stop();

@@ -1,14 +1,17 @@
 // Uses an app without knowing what it is for: fills its fields and presses each of its buttons once.
 // Only what is wrong in every app is found like this. What a press should do, the journeys tell.
 import type { Finding, TestStep } from '../../contracts/self-test/report.ts';
+import { fill, PAUSE_MS } from '../journeys/actions.ts';
+import { Miss } from '../journeys/journey-page.ts';
+import type { Control } from '../journeys/page/controls.ts';
 import { findDeadButtons } from './inspect-page.ts';
 import type { OwnSources } from './own-sources.ts';
-import type { Control } from './page-kit.ts';
 import type { TestedPage } from './tested-page.ts';
 
+/** Without the time in which the app downloads or converts something. */
 const MAX_WALK_MS = 2_500;
-/** After the main action, which may take longer. */
-const REST_MS = 400;
+/** In the page's own time, in which many apps wait for a pause before they save or search. */
+const REACTION_MS = 500;
 /** To get back to a control that another one had shown. */
 const MAX_PRESSES = 3;
 
@@ -17,18 +20,14 @@ const ENTRY_NUMBER = 73;
 const EXAMPLE_URL = 'https://example.com/kivostrell-self-test';
 const url = /https?:\/\/[^\s"'，。、)）】\]]+/i;
 const takesUrl = /url|uri|link|链接|网址|地址/i;
-/** What an app does with an address, and then with what it has found there. */
-const mainAction =
-  /解析|获取|抓取|提取|载入|加载|下载|裁剪|保存|处理|生成|转换|上传|发送|运行|执行|开始|导出|提交|parse|get|fetch|resolve|extract|load|download|trim|clip|save|process|generate|convert|upload|send|run|execute|start|export|submit/i;
-const followUp = /下载|裁剪|剪辑|保存|导出|处理|开始|download|trim|clip|save|export|process|start/i;
-
 export class Walk {
   readonly steps: TestStep[] = [];
   readonly findings: Finding[] = [];
-  /** The request's own address was typed, so what the page then says is about that. */
-  hasTypedAddress = false;
   readonly #page: TestedPage;
   readonly #sources: OwnSources;
+  /** The one that the user has named. */
+  readonly #address: string | undefined;
+  #hasTypedAddress = false;
   readonly #presses = new Map<string, number>();
   /** By button: the one whose press has shown it. */
   readonly #openers = new Map<string, string | undefined>();
@@ -36,13 +35,19 @@ export class Walk {
   readonly #covers = new Map<string, string>();
   #hasReached = false;
 
-  constructor(page: TestedPage, sources: OwnSources) {
+  constructor(page: TestedPage, sources: OwnSources, goal: string) {
     this.#page = page;
     this.#sources = sources;
+    [this.#address] = url.exec(goal) ?? [];
+  }
+
+  /** What the page says is about the user's own address. */
+  get hasTypedAddress(): boolean {
+    return this.#hasTypedAddress && !this.#page.wasHeldBack;
   }
 
   async note(action: string): Promise<void> {
-    this.steps.push({ action, text: await this.#page.do('text') });
+    this.steps.push({ action, text: await this.#page.do('shownText') });
   }
 
   add(...findings: Finding[]): void {
@@ -53,27 +58,12 @@ export class Walk {
     }
   }
 
-  /** Gives the app the address that the user has named, and waits for what becomes of it. */
-  async followAddress(goal: string): Promise<void> {
-    const [address] = url.exec(goal) ?? [];
-    const field = (await this.#page.do('controls')).find(
-      (one) => one.kind === 'text' && isForUrl(one),
-    );
-    if (!address || !field) return;
-    await this.#page.do('fill', field.id, address);
-    for (const pattern of [mainAction, followUp, followUp, followUp]) {
-      const buttons = (await this.#page.do('controls')).filter(isButton);
-      const next = buttons.find((one) => pattern.test(one.label) && !this.#presses.has(keyOf(one)));
-      if (next) await this.#press(next);
-    }
-    this.hasTypedAddress = !this.#page.wasHeldBack;
-  }
-
   async pressAll(): Promise<void> {
-    const end = performance.now() + MAX_WALK_MS;
+    const spentMs = () => performance.now() - this.#page.workedMs;
+    const end = spentMs() + MAX_WALK_MS;
     let last: Control | undefined;
-    while (performance.now() < end) {
-      const controls = await this.#page.do('controls');
+    while (spentMs() < end) {
+      const controls = await this.#page.do('list');
       const buttons = controls.filter(isButton);
       if (buttons.some((one) => !this.#openers.has(keyOf(one)))) {
         this.add(...(await findDeadButtons(this.#page)));
@@ -81,9 +71,13 @@ export class Walk {
       for (const key of buttons.map(keyOf)) {
         if (!this.#openers.has(key)) this.#openers.set(key, last && keyOf(last));
       }
-      const field = await this.#fill(controls);
-      const next = this.#choose(buttons);
-      if (next) await this.#press(next, REST_MS);
+      const empty = controls.filter(({ kind, value }) => kind === 'field' && !value);
+      for (const field of empty) await this.#fill(field);
+      // The address is for the button that follows it.
+      const link = controls.findIndex((one) => one.kind === 'field' && isForUrl(one));
+      const next = this.#choose([...controls.slice(link + 1), ...controls].filter(isButton));
+      const field = empty.find(({ options }) => options.length === 0);
+      if (next) await this.#press(next);
       else if (field && buttons.length === 0) await this.#pressEnter(field);
       else break;
       last = next;
@@ -107,24 +101,24 @@ export class Walk {
     );
   }
 
-  /** Fills the empty fields. Returns the last one. */
-  async #fill(controls: Control[]): Promise<Control | undefined> {
-    let last: Control | undefined;
-    for (const field of controls) {
-      if (field.kind === 'choice') await this.#page.do('choose', field.id);
-      if (field.kind !== 'text' || field.value) continue;
-      await this.#page.do('fill', field.id, valueFor(field));
-      last = field;
+  async #fill(field: Control): Promise<void> {
+    const address = isForUrl(field) ? this.#address : undefined;
+    try {
+      await fill(this.#page, field.id, address ?? valueFor(field));
+      if (address) this.#hasTypedAddress = true;
+    } catch (error) {
+      // Something covers it, or it takes other values.
+      if (!(error instanceof Miss) || this.#page.hasHung) throw error;
     }
-    return last;
   }
 
-  async #press(control: Control, limitMs?: number): Promise<void> {
-    const { formLoads } = this.#page;
-    const cover = await this.#page.do('press', control.id);
-    await this.#page.rest(limitMs);
-    await this.note(`press "${control.label}"`);
-    this.#checkLoads(control, formLoads);
+  async #press(control: Control): Promise<void> {
+    let cover = '';
+    await this.#act(`press "${control.label}"`, control, async () => {
+      const aim = await this.#page.do('aim', control.id);
+      cover = aim.cover;
+      await this.#page.click([aim.point]);
+    });
     const key = keyOf(control);
     // A splash screen goes away on a click, so what it covers gets a second one.
     const isCovered = cover !== '' && !this.#covers.has(key);
@@ -134,30 +128,40 @@ export class Walk {
   }
 
   async #pressEnter(field: Control): Promise<void> {
-    const { formLoads } = this.#page;
-    await this.#page.do('pressEnter', field.id);
-    await this.#page.rest(REST_MS);
-    await this.note(`press Enter in "${field.label}"`);
-    this.#checkLoads(field, formLoads);
+    await this.#act(`press Enter in "${field.label}"`, field, async () => {
+      await this.#fill(field);
+      await this.#page.pressKey('Enter');
+    });
   }
 
-  #checkLoads(control: Control, before: number): void {
-    if (this.#page.formLoads === before) return;
+  async #act(action: string, control: Control, work: () => Promise<void>): Promise<void> {
+    const { formLoads } = this.#page;
+    await this.#page.do('begin', PAUSE_MS);
+    // For a prompt.
+    await this.#page.do('answer', ENTRY);
+    await work();
+    await this.#page.do('wait', REACTION_MS);
+    await this.#page.rest();
+    await this.#page.finishWork();
+    await this.note(action);
+    if (this.#page.formLoads === formLoads) return;
     const place = this.#sources.placeOfControl(control);
     this.add({ kind: 'reloads', subject: control.label, place });
   }
 }
 
 const keyOf = ({ label, names }: Control) => `${label} ${names}`;
-const isForUrl = ({ type, label }: Pick<Control, 'type' | 'label'>) =>
-  type === 'url' || takesUrl.test(label);
-const isButton = ({ kind, type }: Control) => /button|toggle/.test(kind) && type !== 'link';
+const isForUrl = ({ type, label }: Control) => type === 'url' || takesUrl.test(label);
+const isButton = ({ kind }: Control) => kind === 'button';
 
-function valueFor({ type, label, min, max }: Control): string {
+function valueFor(field: Control): string {
+  const { type, min, max, options } = field;
   // Entries of today are the ones that a diary or a budget shows first.
   const now = new Date();
   const today = new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString();
   switch (type) {
+    case 'select-one':
+      return options[0] ?? '';
     case 'number':
     case 'tel':
       return `${Math.max(Number(min), Math.min(ENTRY_NUMBER, max === '' ? Infinity : Number(max)))}`;
@@ -172,6 +176,6 @@ function valueFor({ type, label, min, max }: Control): string {
     case 'time':
       return '09:30';
     default:
-      return isForUrl({ type, label }) ? EXAMPLE_URL : ENTRY;
+      return isForUrl(field) ? EXAMPLE_URL : ENTRY;
   }
 }

@@ -7,7 +7,7 @@ type Actions = {
 };
 
 /** From one control to the next. Changes are saved meanwhile, and entries get times of their own. */
-const PAUSE_MS = 1_000;
+export const PAUSE_MS = 1_000;
 /** In a game, keys follow each other at once. */
 const KEY_PAUSE_MS = 10;
 
@@ -82,7 +82,13 @@ export const journeyActions: Actions = {
   },
 };
 
-async function fill(page: JourneyPage, label: string, value: string, near?: string) {
+/** Also takes the id of a control that the page has listed. */
+export async function fill(
+  page: JourneyPage,
+  label: string | number,
+  value: string,
+  near?: string,
+): Promise<void> {
   await page.click([await page.do('reach', 'field', label, near)]);
   if (await page.do('beginTyping', label, near)) return page.type(value);
   await page.do('set', 'field', label, value, near);

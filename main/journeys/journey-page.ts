@@ -16,6 +16,7 @@ import type { RuntimePage } from '../app-views/runtime-page.ts';
 import { whenLoaded } from '../app-views/when-loaded.ts';
 import { describeKeyPress, type KeyPress } from '../debug/simulate/keys.ts';
 import { imitateKey, imitateMouse } from '../debug/simulate/scripted-input.ts';
+import { processesByApp } from '../host-process/open-apps.ts';
 import { acquireDebugger } from '../page-debugger/attachment.ts';
 import { installClock } from './page/clock.ts';
 import { createControls } from './page/controls.ts';
@@ -28,7 +29,7 @@ const START_HOUR = 10;
 /** In the page's own time. */
 const MAX_WAIT_MS = 3_000;
 const WAIT_STEP_MS = 250;
-/** In real time, which counts for an app's workers. */
+/** In real time, which counts for an app's workers and programs. */
 const MAX_WORK_MS = 5_000;
 const MAX_REST_MS = 5_000;
 /** Once a request has outlasted that, such as one that waits for news. */
@@ -42,34 +43,37 @@ const MAX_TYPED_CHARS = 200;
 export class Miss extends Error {}
 
 export class JourneyPage {
-  readonly #runtime: RuntimePage;
+  readonly runtime: RuntimePage;
   readonly #copy: TrialCopyData;
   readonly #calls: ReturnType<typeof watchCalls>;
   readonly #errors: string[] = [];
-  readonly #signal: AbortSignal | undefined;
+  readonly signal: AbortSignal | undefined;
   #release = () => {};
-  #hasHung = false;
+  hasHung = false;
   /** The journey went on while the app was still at work, so a miss proves nothing yet. */
   wasBusy = false;
 
   constructor(runtime: RuntimePage, copy: TrialCopyData, signal: AbortSignal | undefined) {
-    this.#runtime = runtime;
+    this.runtime = runtime;
     this.#copy = copy;
-    this.#signal = signal;
+    this.signal = signal;
     this.#calls = watchCalls(copy.id);
   }
 
-  async start({ random = [], net = {} }: Journey): Promise<void> {
-    const { page } = this.#runtime;
+  async start({
+    random = [],
+    net = {},
+    now = new Date().setHours(START_HOUR, 0, 0, 0),
+  }: Pick<Journey, 'random' | 'net'> & { now?: number }): Promise<void> {
+    const { page } = this.runtime;
     const detach = await acquireDebugger(page);
     const stopListening = page.on('console', ({ level, text }) => {
       if (level === 'error' && !isTestRefusal(text)) this.#errors.push(text.slice(0, 500));
     });
     const send = <T>(method: string, params = {}) => page.debugger.send<T>(method, params);
     await send('Page.enable');
-    const start = { now: new Date().setHours(START_HOUR, 0, 0, 0), random };
-    const source = `if (window === top) {
-      const clock = ${callSource(installClock, KIT, start)};
+    const source = `if (window === top && origin !== 'null') {
+      const clock = ${callSource(installClock, KIT, { now, random })};
       const reader = (${createReader})(clock);
       const controls = (${createControls})(reader);
       window.${KIT} = (${createKit})(clock, reader, controls, ${JSON.stringify(net)});
@@ -87,7 +91,7 @@ export class JourneyPage {
       send('DOM.setFileInputFiles', { files, backendNodeId }).catch(() => {});
     });
     await send('Page.setInterceptFileChooserDialog', { enabled: true });
-    Object.assign(this.#copy, { replies: net, now: start.now });
+    Object.assign(this.#copy, { replies: net, now });
     this.#release = () => {
       this.#calls.stop();
       stopListening();
@@ -97,8 +101,13 @@ export class JourneyPage {
     };
   }
 
-  stop(): void {
+  async stop(): Promise<void> {
     this.#release();
+  }
+
+  get calls(): readonly WatchedCall[] {
+    // The kit makes calls of its own as it settles.
+    return this.#calls.calls.filter(({ action }) => action !== 'system.getThemeMode');
   }
 
   /** What the app has logged as errors or thrown, and the SQL that was refused. */
@@ -111,23 +120,21 @@ export class JourneyPage {
 
   async load(): Promise<void> {
     this.#copy.isLoading = true;
-    await getAppViewManager()?.reloadAppToEntry(this.#runtime.appId);
+    await getAppViewManager()?.reloadAppToEntry(this.runtime.appId);
     await this.rest();
     this.#copy.isLoading = false;
   }
 
   /** Waits until no call or request is under way. */
   async rest(): Promise<void> {
-    // The kit makes calls of its own as it settles.
-    const isOfApp = ({ action }: WatchedCall) => action !== 'system.getThemeMode';
-    const callsOfApp = () => this.#calls.calls.filter(isOfApp);
     const end = performance.now() + (this.wasBusy ? BUSY_REST_MS : MAX_REST_MS);
     for (;;) {
-      this.#signal?.throwIfAborted();
-      const { length } = callsOfApp();
+      this.signal?.throwIfAborted();
+      const earlier = this.calls;
+      const areDone = earlier.every(({ isDone }) => isDone);
+      // The page has then got all replies to them, and has made the calls that follow.
       const isWaiting = await this.do('settle');
-      const calls = callsOfApp();
-      if (!isWaiting && calls.length === length && calls.every(({ isDone }) => isDone)) break;
+      if (areDone && !isWaiting && this.calls.length === earlier.length) break;
       if (performance.now() > end) {
         this.wasBusy = true;
         break;
@@ -135,6 +142,12 @@ export class JourneyPage {
       await sleep(POLL_MS);
     }
     this.#copy.now = await this.do('now');
+  }
+
+  /** On what takes real time: programs, calls and requests. */
+  async isAtWork(): Promise<boolean> {
+    if (processesByApp.get(this.#copy.id)?.isBusy) return true;
+    return this.calls.some(({ isDone }) => !isDone) || this.do('settle');
   }
 
   /** The journey goes on so much later. */
@@ -152,8 +165,9 @@ export class JourneyPage {
       try {
         return await attempt();
       } catch (error) {
-        if (!(error instanceof Miss) || this.#hasHung) throw error;
-        const mayWork = performance.now() < workEnd && (await this.do('hasWorkers'));
+        if (!(error instanceof Miss) || this.hasHung) throw error;
+        const mayWork =
+          performance.now() < workEnd && ((await this.do('hasWorkers')) || (await this.isAtWork()));
         if (waitedMs >= MAX_WAIT_MS && !mayWork) throw error;
       }
       await this.do('wait', WAIT_STEP_MS);
@@ -182,7 +196,7 @@ export class JourneyPage {
   async offerFile(name: string, text?: string): Promise<void> {
     const path = join(dirname(appFilesDir(this.#copy.id)), 'offered', basename(name));
     await mkdir(dirname(path), { recursive: true });
-    await writeFile(path, text ?? (await this.#runtime.page.capture()));
+    await writeFile(path, text ?? (await this.runtime.page.capture()));
     this.#copy.pickedFile = path;
   }
 
@@ -221,7 +235,7 @@ export class JourneyPage {
 
   /** Undefined if the app has left the document meanwhile. */
   async #run<T>(script: string): Promise<T | undefined> {
-    const { page } = this.#runtime;
+    const { page } = this.runtime;
     const running = page.run<T>(script, { asUser: true }).catch(async (error) => {
       if (!/navigated|context|is gone/i.test(messageOf(error))) throw error;
       await whenLoaded(page);
@@ -229,7 +243,7 @@ export class JourneyPage {
     });
     return withTimeout(running, ANSWER_TIMEOUT_MS, NO_ANSWER).catch(async (error) => {
       if (messageOf(error) !== NO_ANSWER) throw error;
-      this.wasBusy = this.#hasHung = true;
+      this.wasBusy = this.hasHung = true;
       // An endless loop would also keep the next journey from its start.
       const ending = page.debugger.send('Runtime.terminateExecution');
       await withTimeout(ending, 1_000, NO_ANSWER).catch(() => {});

@@ -53,7 +53,7 @@ async function runJourney(
     if (!(error instanceof Miss)) throw error;
     miss = { step: 1, stepText: '', expected: error.message, page: '' };
   } finally {
-    page.stop();
+    await page.stop();
   }
   const durationMs = Math.round(performance.now() - startedAt);
   const errors = page.errors.slice(0, MAX_ERRORS);

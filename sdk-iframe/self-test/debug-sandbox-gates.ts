@@ -208,14 +208,17 @@ export class DebugSandboxGates {
         : []),
       ...(functionalFailure ? [`functional-self-test: ${functionalFailure}`] : []),
     ];
-    const questions = {
-      misses: verdict?.misses ?? [],
-      doubts: [
-        ...(verdict?.doubts ?? []),
-        ...collectMatchingStrings({ inspect: consoleErrors, dom: { text: visibleText } }),
-        ...(visualProbe.ok ? pageBlockers(visualProbe) : []),
-      ],
-    };
+    const { misses = [], doubts = [], passed = [] } = verdict ?? {};
+    // Words only hint at an error, and mean nothing where the app has done what its author expects.
+    const hasPassed = passed.length > 0 && misses.length === 0;
+    const hints = hasPassed
+      ? []
+      : [
+          ...collectMatchingStrings({ inspect: consoleErrors, dom: { text: visibleText } }),
+          ...(visualProbe.ok ? pendingWork(visualProbe) : []),
+        ];
+    const controls = visualProbe.ok ? formControlBlockers(visualProbe) : [];
+    const questions = { misses, doubts: [...doubts, ...hints, ...controls] };
     this.#report(request, 'visual_runtime_evidence_collect_done', {
       blockerCount: blockers.length,
       interactionOk: interaction?.ok === true,
@@ -239,7 +242,9 @@ export class DebugSandboxGates {
     const end = performance.now() + MAX_SETTLE_MS;
     for (;;) {
       const probe = await this.#probe(request);
-      const isSettled = !probe.ok || !(probe.isBlank || pageBlockers(probe).length > 0);
+      const isSettled =
+        !probe.ok ||
+        !(probe.isBlank || pendingWork(probe).length + formControlBlockers(probe).length > 0);
       if (isSettled || performance.now() > end) return probe;
       await sleep(POLL_MS, undefined, { signal: request.signal });
     }
@@ -288,14 +293,12 @@ export class DebugSandboxGates {
   }
 }
 
-function pageBlockers(snapshot: VisualProbeSnapshot): string[] {
-  const { visibleText, formControls } = snapshot;
+function pendingWork({ visibleText, formControls }: VisualProbeSnapshot): string[] {
   // The page's text may have been cut before them.
   const controls = formControls.filter(
     ({ visible, text }) => visible && !visibleText.includes(text),
   );
-  const shown = [visibleText, ...controls.map(({ text }) => text)].join('\n');
-  return [...collectPendingStatusStrings(shown), ...formControlBlockers(snapshot)];
+  return collectPendingStatusStrings([visibleText, ...controls.map(({ text }) => text)].join('\n'));
 }
 
 /** The verdict on a page that there is no point in clicking through. */

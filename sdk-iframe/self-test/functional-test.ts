@@ -93,10 +93,9 @@ export async function runFunctionalTest(test: FunctionalTest): Promise<Functiona
     after: readText,
     hadRealInput: hasTypedAddress && !needsFile,
   });
-  if (marker) {
-    // Only the answer to the user's own address is certainly about a failure of the app.
-    const isCertain = hasTypedAddress && !hasPassed;
-    (isCertain ? failures : verdict.doubts).push(t('failure.shownByPage', { marker }));
+  // Words only hint at a failure, unless they answer the user's own address.
+  if (marker && !hasPassed) {
+    (hasTypedAddress ? failures : verdict.doubts).push(t('failure.shownByPage', { marker }));
   }
   if (!artifact && !needsFile && appExpectsFileOutput(workspace)) {
     (hasPassed ? verdict.doubts : failures).push(t('failure.noOutput', { label: policy.label }));

@@ -5,6 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { inferArtifactPolicy, newArtifactInfo } from './artifacts.ts';
 import { contrastRatio } from './contrast.ts';
 import { DebugSandboxGates } from './debug-sandbox-gates.ts';
+import { findFailureMarker } from './failure-markers.ts';
 import { missingCapabilityBlockers, runtimeErrorBlockers } from './log-blockers.ts';
 import { collectMatchingStrings, collectPendingStatusStrings } from './text-blockers.ts';
 import { createSelfTestTranslator } from './texts.ts';
@@ -35,82 +36,12 @@ test('shown text blocks; element names, source code and encoded data do not', ()
   expect(collectPendingStatusStrings(dom)).toEqual(['pending-status: 正在下载视频']);
 });
 
-test('a page that reports a failure blocks; one that counts or labels failures does not', () => {
-  const blocks = (text: string) => collectMatchingStrings({ dom: { text } }).length > 0;
-  const reports = [
-    'Error: x is not defined',
-    'Error\nSomething went wrong',
-    'Error: 404',
-    'Error message: no such table',
-    'Error handling request',
-    'Error log: no such table',
-    'Network error',
-    'Failed to load',
-    'Failed to load settings',
-    'Failed loading items',
-    'Failed requests: /api/items',
-    'Load failed (404)',
-    'Failed: 500',
-    'Failed 3 times',
-    'Connection status\nFailed',
-    'Loaded 5 of 8 feeds, 3 failed',
-    'Error rate: 2%\nFailed to load the chart',
-    '0 failed\nUpload failed',
-    'Total: 0\nFailed to load tasks',
-    'Save failed\nCompleted',
-    '加载失败',
-    '加载失败，请重试 3 次',
-    '操作失败次数过多',
-    '失败：404',
-    '出错：存储读取失败',
-  ];
-  const labels = [
-    '0 failed',
-    'Tests: 12 passed, 3 failed, 1 skipped',
-    'Passed 12 Failed 3 Skipped 1',
-    'Passed\n12\nFailed\n3',
-    '12\nPassed\n3\nFailed',
-    'Failed (2)',
-    'No errors',
-    'No error',
-    'No tests failed',
-    'Error rate',
-    'Error rate: 0.4%',
-    'Margin of error: ±3%',
-    'Exception handling\nLists',
-    'Failed logins: 3',
-    'Failed login attempts\n17',
-    'There were 3 failed jobs today',
-    'All\nPassed\nFailed',
-    'backup-1\tCompleted\t2:00\nbackup-2\tFailed\t3:00',
-    'Gift registry',
-    '错误率 2%',
-    '下载失败率：2%',
-    '成功：12 失败：3',
-    '处理失败：0 个',
-  ];
-  expect(reports.filter((text) => !blocks(text))).toEqual([]);
-  expect(labels.filter(blocks)).toEqual([]);
-});
-
-test('work under way blocks; a state of items does not', () => {
-  const pending = [
-    '处理中',
-    '处理中...\n已完成',
-    '已完成\n加载中',
-    'Processing',
-    'Done\nLoading…',
-    '视频处理中\n已完成',
-  ];
-  const states = [
-    '全部\n待处理 (2)\n处理中 (1)\n已完成',
-    'All\nProcessing\nShipped',
-    '#12\tProcessing\n#13\tDelivered',
-    '#1 处理中\n#2 已完成',
-  ];
-  const isPending = (text: string) => collectPendingStatusStrings(text).length > 0;
-  expect(pending.filter((text) => !isPending(text))).toEqual([]);
-  expect(states.filter(isPending)).toEqual([]);
+test('what a page says after the test has typed is a failure, not what it has said before', () => {
+  const hint = '不支持长链接。失败：0';
+  const marker = (answer: string) =>
+    findFailureMarker({ before: hint, after: `${hint}\n${answer}`, hadRealInput: true });
+  expect(marker('下载失败，请重试')).toBe('下载失败');
+  expect(marker('失败：3')).toBeUndefined();
 });
 
 test('a blocker quotes the words that it found, however far down a page they are', () => {

@@ -1,7 +1,6 @@
 // Texts in an app's logs and on its page that report an error, or work that is still under way.
 import { isRecord } from '../../contracts/records.ts';
 import { withoutTestRefusals } from '../../contracts/review/trial-errors.ts';
-import { removeFailureLabels, removeStateLabels } from './failure-labels.ts';
 import { CHINESE_FAILURES } from './failure-markers.ts';
 
 const BLOCKER_PATTERNS = [
@@ -40,7 +39,7 @@ export function collectMatchingStrings(value: unknown): string[] {
   const texts = [...walkTexts(value)]
     .filter((found) => found.path[0] !== 'dom' || !isMarkupName(found))
     .flatMap((found) => {
-      const text = removeFailureLabels(withoutTestRefusals(found.text));
+      const text = withoutTestRefusals(found.text);
       if (!matchesAny(BLOCKER_PATTERNS, withKey({ ...found, text }))) return [];
       return withKey({ ...found, text: quote(found.text, text, BLOCKER_PATTERNS) });
     });
@@ -50,11 +49,8 @@ export function collectMatchingStrings(value: unknown): string[] {
 export function collectPendingStatusStrings(value: unknown): string[] {
   const texts = [...walkTexts(value)]
     .filter((found) => !namesElement(found) && !isSource(found))
-    .flatMap(({ text }) => {
-      const rest = removeStateLabels(text);
-      const isPending = matchesAny(PENDING_STATUS_PATTERNS, rest);
-      return isPending ? quote(text, rest, PENDING_STATUS_PATTERNS) : [];
-    });
+    .filter(({ text }) => matchesAny(PENDING_STATUS_PATTERNS, text))
+    .map(({ text }) => quote(text, text, PENDING_STATUS_PATTERNS));
   return [...new Set(texts)].slice(0, 12).map((text) => `pending-status: ${cut(text)}`);
 }
 

@@ -196,7 +196,7 @@ test('a journey does all that a user can do, and sees what it leads to', async (
 
 test('a journey misses what a user could not reach or read, and says what there is', async () => {
   const cases: [steps: JourneyStep[], step: number, expected: RegExp][] = [
-    [[['press', 'Veiled']], 1, /to reach "Veiled", which <div id="veil"> covers/],
+    [[['press', 'Veiled']], 1, /to reach "Veiled", which div#veil covers/],
     [[['press', 'Off']], 1, /"Off" to be enabled/],
     [[['press', 'Ad', 'Milk']], 1, /to find "Ad" near "Milk"/],
     [

@@ -140,9 +140,16 @@ const cases: [name: string, broken: App, blocker: RegExp, working: App][] = [
     { body: '<p>读取失败：no such table</p><input><button class="main">Run</button>' },
     /^asks: .*失败：/,
     {
-      body: `<input><button class="main">Run</button><p>Failed logins: 3</p><p>下载失败：0</p>
-        <table><tr><td>Monday<td>Completed<tr><td>Tuesday<td>Failed</table>`,
-      onClick: "document.body.append('解析失败')",
+      body: '<input><button class="main">Run</button><p>Failed logins: 3</p>',
+      journeys: [
+        {
+          goal: 'run',
+          steps: [
+            ['press', 'Run'],
+            ['sees', 'Done'],
+          ],
+        },
+      ],
     },
   ],
   [

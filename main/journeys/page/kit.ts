@@ -7,11 +7,13 @@ import type { Reader } from './reader.ts';
 
 export type JourneyKit = ReturnType<typeof createKit>;
 type Percent = [x: number, y: number];
+/** Or the id of a control that `list` has returned. */
+type Label = string | number;
 
 export function createKit(
   clock: Clock,
   { normalize, mix, backgroundsOf, read, withDates, toPattern }: Reader,
-  { find, reach, isOn }: Controls,
+  { find, aim, reach, isOn, list }: Controls,
   replies: Record<string, unknown>,
 ) {
   const MAX_COLOUR_DIFFERENCE = 40;
@@ -67,6 +69,13 @@ export function createKit(
     } finally {
       openRequests--;
     }
+  };
+
+  const { send } = XMLHttpRequest.prototype;
+  XMLHttpRequest.prototype.send = function (...args) {
+    openRequests++;
+    this.addEventListener('loadend', () => openRequests--);
+    send.apply(this, args);
   };
 
   const spotIn = (element: Element, [x, y]: Percent) => {
@@ -125,7 +134,9 @@ export function createKit(
       return true;
     },
 
-    reach(kind: ControlKind, label: string, near?: string) {
+    list,
+    aim: (id: number) => aim(find('button', id)),
+    reach(kind: ControlKind, label: Label, near?: string) {
       return reach(find(kind, label, near), label);
     },
     isOn: (label: string, near?: string) => isOn(find('toggle', label, near)),
@@ -148,7 +159,7 @@ export function createKit(
     },
 
     /** Selects what the field holds. False if it takes a value as a whole, as lists and dates do. */
-    beginTyping(label: string, near?: string): boolean {
+    beginTyping(label: Label, near?: string): boolean {
       const field = find('field', label, near) as HTMLInputElement;
       if (field.readOnly) throw new Error(`"${label}" to be editable`);
       field.focus();
@@ -159,7 +170,7 @@ export function createKit(
       return true;
     },
 
-    set(kind: 'field' | 'list', label: string, wanted: string, near?: string): void {
+    set(kind: 'field' | 'list', label: Label, wanted: string, near?: string): void {
       const field = find(kind, label, near) as HTMLSelectElement;
       const text = normalize(withDates(wanted));
       const options = [...(field.options ?? [])];
