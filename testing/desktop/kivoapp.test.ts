@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { Client } from '@modelcontextprotocol/client';
 import { StdioClientTransport } from '@modelcontextprotocol/client/stdio';
@@ -120,11 +120,20 @@ test('a developer prepares, delivers, updates and debugs an app', async () => {
   await expect.poll(findSpout).toBe('new Error');
 
   // As after an edit in the background, while the user goes on with the stable copy.
-  writePage(`${(await describeApp(appId)).editDir}`, 'Unmerged');
+  const editDir = `${(await describeApp(appId)).editDir}`;
+  writePage(editDir, 'Unmerged');
   expect(await json('inspect', appId)).toMatchObject({
     note: expect.stringMatching(/^This is the stable copy.*lacks the latest changes/),
     visibleText: expect.stringContaining('Third'),
   });
+
+  // Found before an agent works on what could not be delivered.
+  mkdirSync(join(editDir, 'many'));
+  for (let number = 0; number < 20_000; number++) write(join(editDir, 'many', `${number}`), '');
+  const copy = join(desktop.home, 'copy');
+  const tooMany = await kivoapp('edit', 'prepare', '--app-id', appId, '--dir', copy);
+  expect(tooMany.stderr).toMatch(/E_VALIDATION.*too many files/);
+  rmSync(join(editDir, 'many'), { recursive: true });
 });
 
 test("an authoring run delivers to the branch, and never overwrites somebody else's work", async () => {

@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -34,10 +35,7 @@ export async function packAppDir(folder: string, options: PackOptions = {}): Pro
   const source = readAppV2Manifest(folder);
   if (!source)
     throw new KivoZipError('packAppDir: no readable manifest.json with schema_version 2');
-  const paths = listPackagedFiles(folder).filter(
-    (path) => !omittedFiles.includes(path) && !options.omit?.(path),
-  );
-  checkFilePaths(['manifest.json', ...paths]);
+  const paths = listFilesToPack(folder, options);
   const files = await mapConcurrently(paths.sort(), (path) => readUnchanged(folder, path));
   const entries = await mapConcurrently(
     files.filter(({ path }) => !unlistedFiles.includes(path)),
@@ -51,6 +49,20 @@ export async function packAppDir(folder: string, options: PackOptions = {}): Pro
   const unpackedBytes = files.reduce((sum, { bytes }) => sum + bytes.length, manifestBytes.length);
   checkUnpackedSize(unpackedBytes, archive.length);
   return archive;
+}
+
+function listFilesToPack(folder: string, { omit }: PackOptions = {}): string[] {
+  const paths = listPackagedFiles(folder).filter(
+    (path) => !omittedFiles.includes(path) && !omit?.(path),
+  );
+  checkFilePaths(['manifest.json', ...paths]);
+  return paths;
+}
+
+/** Throws if the folder has too many files for a package, or too large ones. */
+export function checkFitsIntoPackage(folder: string): void {
+  const sizes = listFilesToPack(folder).map((path) => statSync(join(folder, path)).size);
+  checkUnpackedSize(sizes.reduce((sum, size) => sum + size, 0));
 }
 
 async function readUnchanged(folder: string, path: string): Promise<PackageFile> {

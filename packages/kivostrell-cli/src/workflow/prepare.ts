@@ -8,6 +8,7 @@ import {
   type WorkspaceLockRecord,
 } from '../../../../contracts/authoring/workspace.ts';
 import { messageOf } from '../../../../contracts/message-of.ts';
+import { checkFitsIntoPackage } from '../../../../contracts/package/zip/pack.ts';
 import { CliError } from '../cli-error.ts';
 import { NO_DESKTOP_CODE, notInstalled } from '../desktop.ts';
 import { hasUnfinishedWork, readBaseline, removeBaseline, writeBaseline } from './baseline.ts';
@@ -71,6 +72,7 @@ async function prepareCreate(run: WorkflowRun): Promise<void> {
 async function prepareEdit(run: WorkflowRun, keepsUnfinishedWork: boolean): Promise<void> {
   const { appId, editDir, contentHash } = await run.findApp();
   if (!editDir) throw notInstalled(appId);
+  checkSize(editDir);
   const lastRunId = run.readLock()?.runId;
   const last = lastRunId ? await readBaseline(run, lastRunId) : undefined;
   // Otherwise somebody else has changed the app since, and what is here could not be delivered.
@@ -90,6 +92,15 @@ async function prepareEdit(run: WorkflowRun, keepsUnfinishedWork: boolean): Prom
   // A delivery that is stopped can still be installed, and nothing is undone then.
   if (!isUnfinished || (replacedDir && holdSameApp(replacedDir, run.dir))) return;
   run.emit({ type: 'audit', kind: 'unfinished_work', action: 'replaced', replacedDir });
+}
+
+/** Before an agent works on what could not be delivered. */
+function checkSize(editDir: string): void {
+  try {
+    checkFitsIntoPackage(editDir);
+  } catch (error) {
+    throw new CliError('E_VALIDATION', `this app can't be edited here: ${messageOf(error)}`);
+  }
 }
 
 /** Returns their new folder. They may be somebody's only copy of undelivered work. */
