@@ -1,7 +1,7 @@
 // Small reads and edits of the transcript that several modules need.
 import type { TranscriptTurn } from '../../contracts/authoring/run-request.ts';
 import { listOf, recordOf, textOf } from '../../contracts/records.ts';
-import { markChanged, transcript } from './state.ts';
+import { getState, markChanged, transcript } from './state.ts';
 import { t } from './texts/catalog.ts';
 import {
   type Card,
@@ -24,9 +24,13 @@ export const userMessages = (): UserMessage[] =>
 
 export const userTexts = (): string[] => userMessages().flatMap(({ text }) => text.trim() || []);
 
-/** Everything after the user's last message. */
+/** Whether it is a message that waits for the end of the run. */
+export const isQueued = ({ id }: TranscriptMessage): boolean =>
+  getState().followUps.some(({ messages }) => messages?.some((message) => message.id === id));
+
+/** Everything after the user's last message, leaving out those that still wait for their turn. */
 export function currentTurn(): TranscriptMessage[] {
-  const items = transcript.getMessages();
+  const items = transcript.getMessages().filter((item) => !isQueued(item));
   return items.slice(items.findLastIndex(({ type }) => type === 'user_message') + 1);
 }
 

@@ -1,13 +1,25 @@
 // The user's messages that nothing has come of yet. They are marked in the transcript, so that a
 // page that takes over from a lost one can go on with them, or say that they were not handled.
-import { addNotice, upsertNotice, userMessages } from './items.ts';
+import { addNotice, isQueued, upsertNotice, userMessages } from './items.ts';
 import { cutShortNoticeId } from './run/cut-short.ts';
-import { editsExistingApp, type Job, markChanged, setState } from './state.ts';
+import {
+  editsExistingApp,
+  type Job,
+  markChanged,
+  type Run,
+  setState,
+  transcript,
+} from './state.ts';
 import { t } from './texts/catalog.ts';
-import type { UserMessage } from './transcript/store/messages.ts';
+import type { TranscriptMessage, UserMessage } from './transcript/store/messages.ts';
+
+const queueNoticePrefix = 'run-queue-';
+/** The notice that says what becomes of them. */
+export const queueNoticeId = ({ id }: Run) => `${queueNoticePrefix}${id}`;
 
 /** A run has begun, or the user has got an answer or a notice. */
 export function settleMessages(messages: readonly UserMessage[] = []): void {
+  keepQueuedMessagesLast();
   for (const message of messages) delete message.pendingPrompt;
   markChanged();
 }
@@ -21,6 +33,17 @@ export function keepForLater({ prompt, messages = [] }: Job): void {
 
 export const owedMessages = (): UserMessage[] =>
   userMessages().filter(({ pendingPrompt }) => pendingPrompt !== undefined);
+
+/** Otherwise the result of the request before them would read as the answer to them. */
+export function keepQueuedMessagesLast(): void {
+  const items = transcript.getMessages();
+  const isWaiting = (item: TranscriptMessage) =>
+    isQueued(item) || item.id.startsWith(queueNoticePrefix);
+  const firstAt = items.findIndex(isWaiting);
+  if (firstAt < 0 || items.slice(firstAt).every(isWaiting)) return;
+  const waiting = items.filter(isWaiting);
+  items.splice(0, items.length, ...items.filter((item) => !isWaiting(item)), ...waiting);
+}
 
 /** After a reload, what waited for the run that is followed again comes after it. */
 export function queueOwedMessages(): void {

@@ -1,6 +1,7 @@
 // The page's one refresh: brings the cards up to date, renders the transcript and saves it.
 import { reconcileAskDecision } from './cards/ask-decision.ts';
 import { reconcileCards } from './cards/lifecycle.ts';
+import { keepQueuedMessagesLast } from './owed-messages.ts';
 import { scheduleSave } from './persistence/save.ts';
 import { describeWait } from './run/wait-notice.ts';
 import { getState, type PageState, transcript, usePageState } from './state.ts';
@@ -34,6 +35,7 @@ export function startRendering(): void {
 }
 
 function render(): void {
+  keepQueuedMessagesLast();
   reconcileCards();
   reconcileAskDecision();
   // Only now, so that the changes made above do not ask for another refresh.

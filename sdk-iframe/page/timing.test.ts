@@ -193,6 +193,21 @@ test('quick messages make one run; those that it refuses run after it, also afte
   expect([page.items().at(-1), page.ends().at(-1)]).toEqual(['The branch is locked.', 'chat_done']);
 });
 
+test('a message that waits for its turn stands below the result of the request before it', async () => {
+  const page = await openPage();
+  await page.send('把标题改成红色', '再大一点');
+  await page.server.emit(text('标题现在是红色的。'));
+  expect(page.items().slice(0, 3)).toEqual(['把标题改成红色', '标题现在是红色的。\n', '再大一点']);
+  await page.server.emit(delivered);
+  await page.server.emit(text('标题更大了。'));
+  expect(page.items()).toEqual([
+    '把标题改成红色',
+    '标题现在是红色的。\n',
+    '再大一点',
+    '标题更大了。\n',
+  ]);
+});
+
 test('a creation starts by itself with its attachments, and is owed until a late remark is done', async () => {
   const page = await openPage({ existingApp: false });
   page.post({ type: 'send', prompt: '做一个记账应用', localPaths: ['/sketch.png'] });

@@ -4,7 +4,12 @@ import { createInitialState } from '../../runtime/progress-reducer.ts';
 import { foldEarlierCards } from '../cards/lifecycle.ts';
 import { askHost, createId, postToHost } from '../host/channel.ts';
 import { addNotice, getRecentConversationContext, upsertNotice } from '../items.ts';
-import { keepForLater, settleMessages } from '../owed-messages.ts';
+import {
+  keepForLater,
+  keepQueuedMessagesLast,
+  queueNoticeId,
+  settleMessages,
+} from '../owed-messages.ts';
 import { saveNow } from '../persistence/save.ts';
 import { buildCliAuthoringPrompt } from '../prompt/cli-prompt.ts';
 import { pathsOf } from '../prompt/requests.ts';
@@ -20,7 +25,7 @@ import {
   whileWaiting,
 } from '../state.ts';
 import { t } from '../texts/catalog.ts';
-import { closeDeliveredRun, endRun, queueNoticeId, type RunEnd } from './end-run.ts';
+import { closeDeliveredRun, endRun, type RunEnd } from './end-run.ts';
 import { followNewRun, followResumedRun, followStoppedRun } from './follow-run.ts';
 
 const prepareTimeoutMs = 120_000;
@@ -178,6 +183,7 @@ function endAndGoOn(run: Run, end: RunEnd): void {
 export function startQueuedJob(): void {
   const [next, ...followUps] = getState().followUps;
   if (!next) return;
+  keepQueuedMessagesLast();
   setState({ followUps });
   inTurn(() => submitJob(next));
 }

@@ -5,6 +5,7 @@ import { foldEarlierCards, holdDoneCards } from '../cards/lifecycle.ts';
 import { removePlanStreamMessage } from '../cards/plans.ts';
 import { postToHost } from '../host/channel.ts';
 import { cardsOf, replaceItem, upsertNotice } from '../items.ts';
+import { queueNoticeId } from '../owed-messages.ts';
 import { saveNow } from '../persistence/save.ts';
 import { getState, markChanged, type Run, setState, transcript } from '../state.ts';
 import { t } from '../texts/catalog.ts';
@@ -28,7 +29,6 @@ const doneDelayMs = 1200;
 const hostSilenceMs = 35_000;
 const retryPromptWindow = 10;
 
-export const queueNoticeId = (run: Run) => `run-queue-${run.id}`;
 const hostTimeoutNoticeId = (runId: string) => `run-host-ready-timeout-${runId}`;
 export const reconnectNoticeId = (run: Run) => `run-reconnect-${run.id}`;
 
