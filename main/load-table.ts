@@ -162,6 +162,7 @@ export const readySteps: readonly Row[] = [
   { name: 'orphan staging folders', start: ephemeral.removeOrphanSessions, inBackground: true },
   { name: 'trial copies of apps', start: trialCopy.removeTrialFolders, inBackground: true },
   { name: 'expired debug runs', start: debug.removeExpiredRuns, inBackground: true },
+  { name: 'unnamed uploads', start: engineBridge.removeUnnamedUploads, inBackground: true },
   { name: 'orphan thumbnails', start: viewLifecycle.removeOrphanThumbnails, inBackground: true },
   {
     name: 'unused runtimes and tools',

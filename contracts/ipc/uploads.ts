@@ -14,8 +14,6 @@ export interface UploadCalls {
     fileName: string,
     sizeBytes?: number,
   ) => ({ ok: true; mtimeMs: number; filePath: string } & UploadRecord) | Failure;
-  /** Removes what is older than a day, except for the files that `waitingMessages` names. */
-  'kivoagent:remove-old-uploads': (waitingMessages: string) => void;
   'kivostrell:image-sniff': (path: string) => ImageSniffReply;
   /** One entry for each path, in the same order. */
   'kivostrell:image-to-base64': (request: {
@@ -50,7 +48,6 @@ declare module './index.ts' {
 export const uploadsApi = {
   kivoagentUploadFile: call('kivoagent:upload-file'),
   kivoagentFindUploadedFile: call('kivoagent:find-uploaded-file'),
-  kivoagentRemoveOldUploads: call('kivoagent:remove-old-uploads'),
   kivoagentImageSniff: call('kivostrell:image-sniff'),
   kivoagentImageToBase64: call('kivostrell:image-to-base64'),
 };

@@ -94,6 +94,18 @@ export class ShellStorageDatabase {
     ]);
   }
 
+  /** What the page stores and that contains this text: messages, transcripts and other values. */
+  listTextsWith(text: string): string[] {
+    const rows = this.#database
+      .prepare(
+        `SELECT message AS text FROM chat_messages WHERE instr(message, :text)
+         UNION ALL SELECT value FROM entries
+         WHERE key NOT BETWEEN :apps AND :appsEnd AND instr(value, :text)`,
+      )
+      .all({ text, apps: APP_ENTRY_PREFIX, appsEnd: endOf(APP_ENTRY_PREFIX) });
+    return rows.map((row) => String(row.text));
+  }
+
   read(key: string): string | null {
     const row = this.#database.prepare('SELECT value FROM entries WHERE key = ?').get(key);
     return (row?.value as string | undefined) ?? null;

@@ -13,7 +13,7 @@ import { publicEnvModelConfig, validateKivoAgentConfigPatch } from './model-rout
 import { registerCommandApprovalIPC } from './programs/command-approval.ts';
 import { abortRunsOf, rejoinRun, runForShell } from './runs/shell-runs.ts';
 import { readImages, sniffImage } from './uploads/image-ingress.ts';
-import { cleanupKivoAgentUploads, findUpload, storeUpload } from './uploads/uploads.ts';
+import { findUpload, storeUpload } from './uploads/uploads.ts';
 
 export function registerKivoAgentIPC(): void {
   registerEngineSessions();
@@ -68,7 +68,6 @@ function registerUploads(): void {
     ok: true,
     ...(await findUpload(fileName, sizeBytes)),
   }));
-  handleOrReject('kivoagent:remove-old-uploads', cleanupKivoAgentUploads);
   handleOrReject('kivostrell:image-sniff', sniffImage);
   handleOrReject('kivostrell:image-to-base64', readImages);
 }

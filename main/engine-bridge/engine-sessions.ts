@@ -8,6 +8,7 @@ import { handle, handleOrReject } from '../ipc/registry.ts';
 import { requireEngine } from './engine-bridge.ts';
 import { getKivoAgentSessionDir } from './engine-folders.ts';
 import { dropAllWork } from './runs/interrupted-work.ts';
+import { withoutOrphans } from './uploads/unnamed-uploads.ts';
 
 const sessionIdPattern = /^[A-Za-z0-9_.:-]{1,128}$/;
 
@@ -76,7 +77,8 @@ export function registerEngineSessions(): void {
     return { ok: true };
   });
   handle('kivoagent:session-delete', async (appId, sessionId) => {
-    await requireEngine().deleteSession(appId, sessionId);
+    const engine = requireEngine();
+    await withoutOrphans(() => engine.deleteSession(appId, sessionId));
     await dropAllWork(sessionId);
     return { ok: true };
   });

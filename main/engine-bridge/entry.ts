@@ -18,6 +18,9 @@ export function start(): Disposer {
   return disposeKivoAgent;
 }
 
+export const removeUnnamedUploads = async () =>
+  (await import('./uploads/unnamed-uploads.ts')).removeUnnamedUploads();
+
 export function takeDomainSeed(appId: string, seed: Record<string, unknown>): unknown {
   return notifyAppManifestChanged(getKivoAgentEngine(), appId, seed);
 }

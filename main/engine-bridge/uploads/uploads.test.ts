@@ -1,14 +1,17 @@
 import { mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { SessionStore } from '@kivostrell/kivoagent/sessions/session-store';
 import { beforeEach, expect, test } from 'vitest';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { useTemporaryUserData } from '../../../testing/user-data.ts';
-import { getRunDir } from '../engine-folders.ts';
+import { getShellStorage } from '../../core/shell-storage.ts';
+import { getKivoAgentSessionDir, getRunDir } from '../engine-folders.ts';
 import { readImages, sniffImage } from './image-ingress.ts';
 import { relocateUploadedFiles } from './relocate-uploads.ts';
+import { removeUnnamedUploads, withoutOrphans } from './unnamed-uploads.ts';
 import { canonicalUploadFileName } from './upload-names.ts';
-import { cleanupKivoAgentUploads, findUpload, getUploadsDir, storeUpload } from './uploads.ts';
+import { findUpload, getUploadsDir, storeUpload } from './uploads.ts';
 
 let folder: string;
 beforeEach(async () => {
@@ -31,7 +34,7 @@ test('an upload keeps its display name and gets a file name that is safe everywh
   expect(canonicalUploadFileName('folder/')).toBeUndefined();
 });
 
-test('uploads with the same name coexist, the latest is found, and old ones are removed', async () => {
+test('uploads with the same name coexist, and the latest is found', async () => {
   const stored = await Promise.all(
     ['one', 'two', 'six'].map((text) => storeUpload('a.txt', base64(text))),
   );
@@ -43,25 +46,44 @@ test('uploads with the same name coexist, the latest is found, and old ones are 
   await expect(storeUpload('big', 'A'.repeat(70_000_000))).rejects.toThrow(
     'File too large (~50.1 MB). Max 50 MB.',
   );
+});
 
-  const yesterday = Date.now() / 1000 - 24 * 3600 - 1;
+test('an attached file lives as long as a conversation that names it', async () => {
+  const [read, shown] = await Promise.all(
+    ['read', 'shown', 'unsent'].map((name) => storeUpload(`${name}.csv`, base64(name))),
+  );
+  const message = { id: 'm', attachment: { path: shown?.filePath } };
+  const change = { chat: 'kivoagent-1', first: 0, from: 0, messages: [JSON.stringify(message)] };
+  getShellStorage().save([change]);
+
   const chatDir = getRunDir(MAIN_CHAT_APP_ID);
-  await relocateUploadedFiles(stored.map(({ filePath }) => filePath).join(' '), chatDir);
-  const copies = join(chatDir, 'uploads');
-  for (const name of await readdir(copies)) {
-    utimesSync(join(copies, name), yesterday, yesterday);
+  const text = await relocateUploadedFiles(`Sum up ${read?.filePath}`, chatDir);
+  const sessions = new SessionStore(getKivoAgentSessionDir());
+  const conversations = [1, 2].map(() => sessions.create(MAIN_CHAT_APP_ID));
+  for (const id of conversations) {
+    await sessions.append(MAIN_CHAT_APP_ID, id, [
+      { role: 'user', content: [{ type: 'text', text }] },
+    ]);
   }
-  for (const { filePath } of stored) {
-    for (const path of [filePath, `${filePath}.upload.json`])
-      utimesSync(path, yesterday, yesterday);
+  const [uploads, copies] = [getUploadsDir(), join(chatDir, 'uploads')];
+  const lastWeek = Date.now() / 1000 - 7 * 24 * 3600;
+  for (const folder of [uploads, copies]) {
+    for (const name of await readdir(folder)) utimesSync(join(folder, name), lastWeek, lastWeek);
   }
-  await cleanupKivoAgentUploads(`A message that waits for a model, with ${stored[1]?.filePath}`);
-  const [waiting = '', ...others] = (await readdir(getUploadsDir())).sort();
-  expect([waiting, others]).toEqual([
-    stored[1]?.safeFileName,
-    [`${waiting}.upload.json`, expect.any(String), expect.any(String)],
-  ]);
-  expect(await readdir(copies)).toHaveLength(2);
+  const left = async () =>
+    [...(await readdir(uploads)), ...(await readdir(copies))].filter((name) =>
+      name.endsWith('.csv'),
+    );
+
+  await removeUnnamedUploads();
+  expect(await left()).toEqual([shown?.safeFileName, read?.safeFileName]);
+  for (const [id, names] of [
+    [conversations[0], [shown?.safeFileName, read?.safeFileName]],
+    [conversations[1], [shown?.safeFileName]],
+  ] as const) {
+    await withoutOrphans(async () => sessions.delete(MAIN_CHAT_APP_ID, id ?? ''));
+    expect(await left()).toEqual(names);
+  }
 });
 
 test("files named in a message are copied to the agent's folder, but links are not", async () => {

@@ -1,25 +1,13 @@
-// Files that users attach to a message. They are stored in one flat folder, each with a metadata
-// file, and are removed after a day unless a message with them still has to be sent.
-import {
-  type FileHandle,
-  mkdir,
-  open,
-  readdir,
-  readFile,
-  rm,
-  stat,
-  writeFile,
-} from 'node:fs/promises';
+// Files that users attach to a message. They are stored in one flat folder, each with a metadata file.
+import { type FileHandle, mkdir, open, readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { MAX_UPLOAD_SIZE } from '../../../contracts/engine/limits.ts';
-import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import type { UploadRecord } from '../../../contracts/ipc/uploads.ts';
 import { attachmentRecordEnd } from '../../../contracts/package/attachments.ts';
-import { getKivoAgentWorkspaceDir, getRunDir } from '../engine-folders.ts';
+import { getKivoAgentWorkspaceDir } from '../engine-folders.ts';
 import { canonicalUploadFileName } from './upload-names.ts';
 
 const mebibyte = 1024 * 1024;
-const retentionMs = 24 * 60 * 60_000;
 
 export const getUploadsDir = () => join(getKivoAgentWorkspaceDir(), 'uploads');
 
@@ -91,23 +79,3 @@ const readRecord = (path: string): Promise<UploadRecord | undefined> =>
   readFile(path, 'utf8')
     .then(JSON.parse)
     .catch(() => undefined);
-
-/**
- * Removes what is older than a day, except for the files that `waitingMessages` names. Once per
- * start; it never fails.
- */
-export async function cleanupKivoAgentUploads(waitingMessages = ''): Promise<void> {
-  const now = Date.now();
-  // Runs of the main chat work on copies in a folder of their own.
-  for (const folder of [getUploadsDir(), join(getRunDir(MAIN_CHAT_APP_ID), 'uploads')]) {
-    for (const name of await readdir(folder).catch(() => [])) {
-      const upload = name.endsWith(attachmentRecordEnd)
-        ? name.slice(0, -attachmentRecordEnd.length)
-        : name;
-      if (waitingMessages.includes(upload)) continue;
-      const path = join(folder, name);
-      const file = await stat(path).catch(() => undefined);
-      if (file && now - file.mtimeMs > retentionMs) await rm(path).catch(() => {});
-    }
-  }
-}

@@ -88,12 +88,6 @@ export function loadSdkCreateSessionForApp(appId: string): ActiveSdkCreateSessio
   return sessions.find((session) => session?.appId === appId) ?? null;
 }
 
-/** The files of prompts that have not led to an app yet, and may be sent again. */
-export const listPromptAttachments = (): PromptAttachment[] =>
-  [loadActiveSdkCreateSession(), ...loadWaitingPrompts()].flatMap(
-    (session) => session?.attachments ?? [],
-  );
-
 export function saveDraftInitialPrompt(
   appId: string,
   prompt: string,
