@@ -126,6 +126,13 @@ test('a sentence makes an app that keeps its data, and a second one changes one 
   await chat().getByText('did not create or change any app').waitFor();
 });
 
+async function answerOffer(answer: string): Promise<void> {
+  const offer = desktop.shell.getByRole('form', { name: 'The task was interrupted.' });
+  await offer.getByText(answer, { exact: true }).click();
+  await offer.getByRole('button', { name: 'Submit' }).click();
+  await offer.waitFor({ state: 'hidden' });
+}
+
 test('a stopped or failed run installs nothing and leaves the earlier version running', async () => {
   const before = readCopy('Tally');
   const page = await findAppPage(desktop, idOf('Tally'));
@@ -153,13 +160,11 @@ test('a stopped or failed run installs nothing and leaves the earlier version ru
   await expectNoTrace();
 
   await ask('This one fails', work, { status: 400, error: 'The model refuses' });
-  const offer = desktop.shell.getByRole('form', { name: 'The task was interrupted.' });
-  await offer.press('Escape');
-  await offer.waitFor({ state: 'hidden' });
+  await answerOffer('Start over');
   await expectNoTrace();
 });
 
-test('a run that breaks off leaves the earlier version, and Continue takes up its work', async () => {
+test('a run that breaks off leaves the earlier version, and the next one takes up its work', async () => {
   const before = readCopy('Tally');
   const retitle = (from: string, to: string) => edit('Tally', 'index.html', `>${from}<`, `>${to}<`);
   const outage = Array(20).fill({ status: 503, retryAfterMs: 1 });
@@ -169,10 +174,18 @@ test('a run that breaks off leaves the earlier version, and Continue takes up it
   expect(readCopy('Tally')).toEqual(before);
 
   turns.splice(0, turns.length, { text: 'Done.' });
-  await offer.getByText('Continue', { exact: true }).click();
-  await offer.getByRole('button', { name: 'Submit' }).click();
+  await answerOffer('Continue');
   await shown('Tally', 'h1').toBe('Mugs');
-  await ask('Back to Cups', retitle('Mugs', 'Cups'), { text: ready('Tally') });
+
+  await ask('Back to Cups', retitle('Mugs', 'Cups'), ...outage);
+  await answerOffer('Cancel');
+  await desktop.close({ keepsHome: true });
+  desktop = await openScriptedChat(model, desktop.home);
+  turns.length = 0;
+  await ask('What is the time?', { text: 'Noon.' });
+  await chat().getByText('Noon.').waitFor();
+  await expect.poll(() => readCopy('Tally')['index.html']).toContain('>Mugs<');
+  await ask('I have paid now, please go on', { text: ready('Tally') });
   await shown('Tally', 'h1').toBe('Cups');
 });
 
