@@ -1,17 +1,6 @@
-// Turns a failed install or self-test into a line for the user and a goal for the agent.
+// Turns a failed install or self-test into a goal for the agent.
 import { buildQuestion } from '../../contracts/self-test/texts.ts';
 import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
-import type { RunTranslator } from './texts.ts';
-
-const summaryPatterns = [
-  /Uncaught\s+\w*Error.*/i,
-  /SyntaxError.*/i,
-  /ReferenceError.*/i,
-  /TypeError.*/i,
-  /pre-install runtime_probe failed.*/i,
-  /host_ready.*/i,
-  /\bR\d+.*/i,
-];
 
 const hints: [RegExp, (failure: string) => Record<Locale, string>][] = [
   [
@@ -86,11 +75,6 @@ const texts = defineTexts({
 });
 
 const translatorFor = (locale: Locale) => createTranslator({ repair: texts }, () => locale);
-
-export function summarizeInstallFailure(failure: string, t: RunTranslator): string {
-  const known = summaryPatterns.map((pattern) => pattern.exec(failure)?.[0]).find(Boolean);
-  return (known ?? (failure.trim().split('\n')[0] || t('run.notTested'))).trim().slice(0, 200);
-}
 
 export function buildInstallRepairGoal(failure: string, locale: Locale): string {
   const t = translatorFor(locale);

@@ -3,7 +3,7 @@ import { installWorkspace } from '../delivery/install.ts';
 import { selfTestInstalledApp } from '../delivery/self-test.ts';
 import { funcGateScore, type Verdict } from '../delivery/verdict.ts';
 import { ensureWorkspaceGit, gitCheckpoint, gitRevertHard } from '../workspace/checkpoints.ts';
-import { buildRepairGoal, summarizeInstallFailure } from './repair-goal.ts';
+import { buildRepairGoal } from './repair-goal.ts';
 import { runAgent } from './run-agent.ts';
 import type { OrchestratorRun } from './run-state.ts';
 
@@ -21,11 +21,8 @@ export async function deliverAndRepair(run: OrchestratorRun): Promise<Attempt> {
     // The author has had the last word on what may be meant like that.
     const points = round === 1 ? [...misses, ...doubts] : misses;
     if (!failure && points.length === 0) break;
-    const reason = summarizeInstallFailure(failure ?? points.join('\n'), run.t);
-    const rounds = maxRepairRounds;
-    run.say(
-      failure ? run.t('run.repairing', { reason, round, rounds }) : run.t('run.asking', { reason }),
-    );
+    const finding = run.t(failure ? 'run.repairing' : 'run.asking');
+    run.timeline.showWithDetails(finding, [failure, ...points].filter(Boolean).join('\n'));
     const checkpoint = await (round === 1
       ? ensureWorkspaceGit(run.cwd)
       : gitCheckpoint(run.cwd, `before repair ${round}`));

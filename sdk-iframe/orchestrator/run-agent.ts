@@ -60,7 +60,7 @@ export async function runAgent(run: OrchestratorRun, job: AgentJob): Promise<Age
       cause = explainModelFailure(reportedError, event.code, run.locale);
     }
     try {
-      if (cause) timeline.showFailure(cause, reportedError);
+      if (cause) timeline.showWithDetails(cause, reportedError, true);
       else timeline.show(event);
     } catch (error) {
       console.warn(`[orchestrator-create] skipped a malformed event: ${messageOf(error)}`);

@@ -10,7 +10,6 @@ import { promoteCreatedBranchToMain, sealAuthoringRunState } from '../delivery/p
 import { extractSourceReferenceHints } from '../prompts/source-references.ts';
 import { buildReapplyGoal } from '../prompts/unfinished-work.ts';
 import { prepareWorkspace, type UnfinishedWork } from '../workspace/prepare.ts';
-import { summarizeInstallFailure } from './repair-goal.ts';
 import { deliverAndRepair } from './repair-loop.ts';
 import { runAgent } from './run-agent.ts';
 import type { OrchestratorRun } from './run-state.ts';
@@ -23,7 +22,7 @@ export interface RunEnd {
   text: string;
   /** What was wrong with the model. The conversation has it already. */
   cause?: string | undefined;
-  /** The whole failure, for the diagnostic report. */
+  /** The whole failure, for the diagnostic report and for who wants to read it. */
   detail?: string;
 }
 
@@ -69,10 +68,9 @@ async function deliver(run: OrchestratorRun, isEdit: boolean): Promise<RunEnd> {
   const failure = attempt.failure ?? (misses.join('\n') || undefined);
   if (reportsChangedApp(failure ?? '')) return failed(t('run.appChanged'), failure);
   if (failure) {
-    const reason = summarizeInstallFailure(failure, t);
     return isInstalled
-      ? unverified(t('run.testFailed', { reason }), failure)
-      : failed(t('run.installFailed', { reason }), failure);
+      ? unverified(t('run.testFailed'), failure)
+      : failed(t('run.installFailed'), failure);
   }
   const promotion = await promoteCreatedBranchToMain(run);
   if (!promotion.ok) {

@@ -106,7 +106,9 @@ function finishRun(run: OrchestratorRun, { outcome, isError, text, cause, detail
   const { server, runId, appId, installedAppId } = run;
   // The page shows `resultText` only when nothing else was said. A question, and that an edit
   // changed nothing, have come from the orchestrator already.
-  if (isError || outcome === 'delivered') run.say(`${isError ? '⚠️' : '✓'} ${text}`);
+  const hasDetails = detail && !cause && outcome !== 'timed-out' && detail !== text;
+  if (hasDetails) run.timeline.showWithDetails(text, detail, true);
+  else if (isError || outcome === 'delivered') run.say(`${isError ? '⚠️' : '✓'} ${text}`);
   const isInstalled = run.hasBegunInstall && server.installedApps.getInstalledAppReference(appId);
   const resultText = cause ? `${cause} ${text}` : text;
   const result: RunResult = { isError, resultText, outcome };

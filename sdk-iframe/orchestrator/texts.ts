@@ -10,8 +10,8 @@ const run = defineTexts({
     zh: '· 在 KivoStrell 沙箱里实测核心交互…',
   },
   repairing: {
-    en: '· The test failed: {reason}. Repairing (round {round} of {rounds})…',
-    zh: '· 自测未通过：{reason}，正在修复（第 {round}/{rounds} 轮）…',
+    en: 'The test found a problem. I am fixing it.',
+    zh: '自测发现了一个问题，我正在修复。',
   },
   reverted: {
     en: '· That repair made the app worse, so it was reverted',
@@ -42,8 +42,8 @@ const run = defineTexts({
     zh: '改动已装到分支副本，没有发现错误，但还没有试用过应用的主要功能。满意的话可以合并到主版本。',
   },
   asking: {
-    en: '· The test saw something that may be intended: {reason}. Asking the author…',
-    zh: '· 自测发现一处可能是有意为之的地方：{reason}，正在向作者确认…',
+    en: 'The test found something that may be intended. I am checking it.',
+    zh: '自测发现了可能是有意为之的地方，我正在确认。',
   },
   journeysChanged: {
     en: '· Changed along with the app, or dropped: the test of {goals}',
@@ -62,16 +62,15 @@ const run = defineTexts({
     en: 'The work was not finished, and nothing was installed.',
     zh: '这次没有完成，也没有安装任何改动。',
   },
-  installFailed: { en: 'The install failed: {reason}', zh: '安装没有成功：{reason}' },
+  installFailed: { en: 'The app could not be installed.', zh: '应用没能安装。' },
   testFailed: {
-    en: 'The work stays on the branch copy, because it failed its test: {reason}',
-    zh: '改动已装到分支副本，但没有通过自测，所以没有进入主版本：{reason}',
+    en: 'The work stays on the branch copy, because it failed its test.',
+    zh: '改动已装到分支副本，但没有通过自测，所以没有进入主版本。',
   },
   promotionFailed: {
     en: 'The app has passed its test, but stays on the branch copy: {reason}',
     zh: '应用通过了自测，但还留在分支副本上，没能设为主版本：{reason}',
   },
-  notTested: { en: 'the self-test failed', zh: '安装前自测未通过' },
   taskDone: { en: 'Done', zh: '完成' },
   taskNotDone: { en: 'Not finished ({state})', zh: '未完成（{state}）' },
   crashed: { en: 'The run failed: {reason}', zh: '运行出错：{reason}' },

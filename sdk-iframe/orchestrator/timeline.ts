@@ -64,13 +64,13 @@ export class Timeline {
     if (text) this.#emit('cli_text', { text: text.endsWith('\n') ? text : `${text}\n` });
   }
 
-  /** A failure in the user's words, with the original message behind it. */
-  showFailure(cause: string, message: string): void {
+  /** A line in the user's words, with the original message behind it. */
+  showWithDetails(title: string, message: string, isError = false): void {
     this.flush();
-    const id = `orch-failure-${Date.now()}-${randomSuffix()}`;
-    const input = { title: cause, detail: '', expand: message };
+    const id = `orch-note-${Date.now()}-${randomSuffix()}`;
+    const input = { title, detail: '', expand: message };
     this.#emit('cli_tool_use', { id, name: 'worker_tool', input });
-    this.#emit('cli_tool_result', { id, content: message, isError: true });
+    this.#emit('cli_tool_result', { id, content: message, isError });
   }
 
   #showTool({ summary, tool, subtaskId, taskId }: EventOf<'subagent_tool'>): void {

@@ -216,9 +216,18 @@ test('a repair that makes the app worse is reverted, and the app is not promoted
     ...editPage('let clicks', 'window.startUp(); let clicks'),
   ];
   const turns = [...writePage(throwsOnClick), ...worse, { text: 'I cannot find it.' }];
-  const { done, text } = await run(await startServer(), { appId }, turns);
+  const { done, text, events } = await run(await startServer(), { appId }, turns);
   expect(done, text).toMatchObject({ isError: true, outcome: 'unverified', installedAppId: appId });
-  expect(text).toMatch(/已回退.*没有通过自测.*renderList/s);
+  expect(text).toContain('已回退');
+  // The user reads a plain sentence, with the findings behind it.
+  const notes = events.flatMap(({ event, data }) => (event === 'cli_tool_use' ? [data.input] : []));
+  expect(notes).toContainEqual(
+    expect.objectContaining({ title: '自测发现了一个问题，我正在修复。', detail: '' }),
+  );
+  expect(notes.at(-1)).toMatchObject({
+    title: expect.stringMatching(/没有通过自测，.*。$/),
+    expand: expect.stringContaining('renderList'),
+  });
   expect(installedPage(appId, 'branch')).toBe(throwsOnClick);
   expect(existsSync(join(desktop.userData, 'apps', appId, 'branch/code/start.js'))).toBe(false);
   expect(installedPage(appId, 'main')).toBeUndefined();

@@ -65,8 +65,8 @@ test('long or structured output is folded, and debris is dropped', () => {
     [['```card:ask\n{\n"options": [\n1,\n2,\n3'], 'empty'],
   ];
   for (const [texts, line] of cases) {
-    const lines = linesOf([...texts, step('下一步')]);
-    expect(lines).toEqual(line === 'empty' ? lines.slice(-1) : [line, 'success: 下一步 | ']);
+    const lines = linesOf([...texts, step('下一步'), '完。']);
+    expect(lines.slice(0, -2), line).toEqual(line === 'empty' ? [] : [line]);
   }
 });
 

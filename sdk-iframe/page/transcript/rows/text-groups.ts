@@ -38,7 +38,7 @@ export function readAssistantNoiseGroup(items: Items, start: number): Group | un
 export function readClosingText(items: Items, start: number, isOver: boolean): Group | undefined {
   const run = takeRun(items, start, isCandidate);
   const [first] = run;
-  if (!first || !isLastOfTurn(items.slice(start + run.length))) return undefined;
+  if (!first || !isLastOfTurn(items.slice(start + run.length), isOver)) return undefined;
   const text = joinTexts(run);
   if (!text.trim() || !(isOver || shouldRenderAssistantText({ ...first, text }, false))) {
     return undefined;
@@ -46,14 +46,14 @@ export function readClosingText(items: Items, start: number, isOver: boolean): G
   return { length: run.length, row: { kind: 'assistant', key: first.id, text } };
 }
 
-/** The steps that install and test the app may follow. */
-function isLastOfTurn(later: Items): boolean {
+/** During a run, more is to come after a tool call, but not after the install and the test. */
+function isLastOfTurn(later: Items, isOver: boolean): boolean {
   const next = later.find(
     (item) =>
       item.type === 'user_message' ||
       item.type === 'choice_tag' ||
       isCandidate(item) ||
-      (item.type === 'tool_use' && item.toolName !== CLI_ACTIVITY),
+      (!isOver && item.type === 'tool_use' && item.toolName !== CLI_ACTIVITY),
   );
   return next === undefined || next.type === 'user_message' || next.type === 'choice_tag';
 }
