@@ -10,6 +10,8 @@ export const JOURNEYS_FILE = 'journeys.json';
 
 export interface Journey {
   goal: string;
+  /** On which it begins, such as "2026-03-04". Today by default. */
+  day?: string | undefined;
   /** What `Math.random` returns, in turn. The last value repeats. */
   random?: number[] | undefined;
   /** What servers answer, by a part of the address. */
@@ -19,6 +21,7 @@ export interface Journey {
 
 const journey = z.object({
   goal: z.string().min(1),
+  day: z.iso.date().optional(),
   random: z.array(z.number().min(0).lt(1)).min(1).optional(),
   net: z.record(z.string(), z.unknown()).optional(),
   steps: z.array(z.unknown()).min(1),

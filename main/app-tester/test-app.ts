@@ -29,7 +29,7 @@ export async function testApp(
   const page = new TestedPage(runtime, copy, signal);
   const walk = new Walk(page, sources, goal);
   try {
-    await page.start();
+    await page.start(Date.now());
     await page.load();
     await walk.note('load the page');
     await walk.pressAll();

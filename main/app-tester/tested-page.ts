@@ -38,7 +38,7 @@ export class TestedPage extends JourneyPage {
     return this.#data.lacksData;
   }
 
-  override async start(): Promise<void> {
+  override async start(now: number): Promise<void> {
     const { page } = this.runtime;
     this.#folder = await page.run<string>("new URL('.', location.href).href");
     const stopReading = page.on('console', ({ level, text }) => {
@@ -54,7 +54,7 @@ export class TestedPage extends JourneyPage {
       stopFollowing();
     };
     await this.thrown.start();
-    await super.start({ now: Date.now() });
+    await super.start(now);
   }
 
   override async stop(): Promise<void> {

@@ -25,7 +25,6 @@ import { createReader } from './page/reader.ts';
 
 const NO_ANSWER = 'no answer';
 const KIT = '__kivostrellJourney';
-const START_HOUR = 10;
 /** In the page's own time. */
 const MAX_WAIT_MS = 3_000;
 const WAIT_STEP_MS = 250;
@@ -60,11 +59,7 @@ export class JourneyPage {
     this.#calls = watchCalls(copy.id);
   }
 
-  async start({
-    random = [],
-    net = {},
-    now = new Date().setHours(START_HOUR, 0, 0, 0),
-  }: Pick<Journey, 'random' | 'net'> & { now?: number }): Promise<void> {
+  async start(now: number, { random = [], net = {} }: Partial<Journey> = {}): Promise<void> {
     const { page } = this.runtime;
     const detach = await acquireDebugger(page);
     const stopListening = page.on('console', ({ level, text }) => {

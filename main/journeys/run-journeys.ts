@@ -46,7 +46,8 @@ async function runJourney(
   const page = new JourneyPage(runtime, copy, signal);
   let miss: JourneyResult['miss'];
   try {
-    await page.start(journey);
+    const { day = new Date().toLocaleDateString('sv') } = journey;
+    await page.start(Date.parse(`${day}T10:00`), journey);
     await page.load();
     miss = await findMiss(page, journey.steps, copy);
   } catch (error) {
