@@ -18,9 +18,11 @@ export function reloadWithState<State>(
   if (kept) restoreState(JSON.parse(kept));
 
   function reload(): void {
-    // The page would miss what is typed while it loads.
+    // The user would see nothing of what is typed while the page loads.
     if (performance.now() - typedAt < pauseMs) return void setTimeout(reload, pauseMs);
-    sessionStorage.setItem(storageKey, JSON.stringify(readState()));
+    // As late as possible: the page takes keys until it goes.
+    const keep = () => sessionStorage.setItem(storageKey, JSON.stringify(readState()));
+    addEventListener('pagehide', keep, { once: true });
     location.reload();
   }
   const noteTyping = () => {

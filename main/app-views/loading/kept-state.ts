@@ -26,12 +26,13 @@ export async function readKeptState(entry: AppViewEntry): Promise<KeptState | un
   return state && { page: state, address: page.url, source };
 }
 
-/** For a load that can wait: what the user types while the page loads would be lost. */
+/** For a load that can wait: the user would see nothing of what is typed while the page loads. */
 export async function readStateInPause(entry: AppViewEntry): Promise<KeptState | undefined> {
   // Also dismisses the dialogs that would keep the page from answering. A hung one never does.
   if (!(await readKeptState(entry))) return undefined;
   const pause = entry.page.run(callSource(untilTypingPauses, TYPING_PAUSE_MS));
   await withTimeout(pause, MAX_TYPING_MS, 'typing pause').catch(() => {});
+  entry.page.holdKeys();
   return readKeptState(entry);
 }
 

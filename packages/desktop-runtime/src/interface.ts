@@ -489,6 +489,8 @@ export interface Page extends Listens<PageEvents> {
    * Undefined if the page doesn't answer.
    */
   readState(): Promise<PageState | undefined>;
+  /** What the user types from here on waits for the next page. Call it before `readState`. */
+  holdKeys(): void;
   /** The next load brings this state back, if it has the same address. */
   restoreState(state: PageState): void;
   stop(): void;

@@ -75,6 +75,8 @@ const RENEWAL_MS = 3000;
 const ANSWER_TIMEOUT_MS = 2000;
 /** How long a page that has loaded takes to get its earlier state back. */
 const RESTORE_MS = 1000;
+/** A page that takes longer to load gets its keys as they are pressed. */
+const MAX_HOLD_MS = 10_000;
 /** A busy machine can take many seconds to start a page's process. */
 const BLANK_START_TIMEOUT_MS = 30_000;
 
@@ -269,6 +271,18 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     const state = this.run<PageState>(callSource(readPageState));
     // A hung or crashed page moves without its state.
     return waitForAnswer(state);
+  }
+
+  holdKeys(): void {
+    const compositor = this.#compositor;
+    compositor?.run({ do: 'hold-keys', id: this.id });
+    const passOn = () => {
+      clearTimeout(timer);
+      off?.();
+      compositor?.run({ do: 'pass-on-keys', id: this.id });
+    };
+    const timer = setTimeout(passOn, MAX_HOLD_MS).unref();
+    const off = this.#current?.on('Page.loadEventFired', passOn);
   }
 
   restoreState(state: PageState): void {

@@ -270,6 +270,10 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
         return focus.move(view);
       case 'note-focus':
         return focus.note(view);
+      case 'hold-keys':
+        return focus.hold(view);
+      case 'pass-on-keys':
+        return focus.passOn(view);
       case 'note-paint':
         return elements.notePaint(view);
       case 'borrow-focus': {
