@@ -13,6 +13,9 @@ import { type QuietWish, quietWishes, spoilWith } from './wishes/quiet-wishes.ts
 import { readSecondSet, type SampleApp } from './wishes/second-set.ts';
 import { filesOf, wishes } from './wishes/wishes.ts';
 
+/** On which the journeys were tried. Some of them count in weeks or months. */
+const DAY = '2026-12-28';
+
 export default async function measureQuietBugs(): Promise<BenchmarkResult> {
   const wanted = new RegExp(process.env.WISHES ?? '');
   const desktop = await openDesktop({ env: { KIVOSTRELL_PRESETS_DIR: '' } });
@@ -77,6 +80,8 @@ async function testVersion(
   functionalInput: string,
 ): Promise<string[]> {
   const appId = `app.local.${name}`;
+  const journeys: object[] = JSON.parse(files['journeys.json'] ?? '[]');
+  files['journeys.json'] = JSON.stringify(journeys.map((one) => ({ day: DAY, ...one })));
   writeApp(desktop, appId, files, { ...JSON.parse(manifest), id: appId });
   const appDataRoot = join(desktop.userData, 'apps');
   const cwd = join(appDataRoot, appId, 'branch');
