@@ -5,6 +5,8 @@ import type { ChatActivity } from '@kivostrell/ui/narrative';
 import type { MessageRow } from '../desktop-shell/chat/list/chat-rows.ts';
 import { MessageText } from '../desktop-shell/chat/text/message-text.ts';
 import { t } from '../store/translate.ts';
+import { useUIStore } from '../store/ui/ui-store.ts';
+import { labelOfTool } from '../texts/tool-label.ts';
 
 export type TranscriptRow =
   MessageRow | { kind: 'sender' | 'state'; key: string; answer: ChatMessage };
@@ -78,7 +80,6 @@ function groupTitle(step: ToolStep, count: number): string {
 }
 
 function toActivity({ name, ...step }: ToolStep): ChatActivity {
-  // The engine prefixes an app's tools with the app's name.
-  const title = name.replace(/^.+?__/, '');
+  const title = labelOfTool(name, useUIStore.getState().locale);
   return { ...step, type: 'tool', sequence: Number(step.id), title, toolName: name };
 }

@@ -247,6 +247,14 @@ test('a message during a run leaves it on its model, and goes to the new one', a
   await vi.waitFor(() => expect(requests[1]?.message).toBe('Two'));
 });
 
+test('the clock of a run begins at zero', async () => {
+  await sendMessage('One', main);
+  emit(requests[0], { type: 'phase', phase: 'thinking', elapsedMs: 9_000 }, ended('Done'));
+  await vi.waitFor(() => expect(runs.current).toBeNull());
+  await sendMessage('Two', main);
+  expect(useKivoAgentBridge.getState().runElapsedMs).toBe(0);
+});
+
 test('a queued message that finds no model is answered with the reason', async () => {
   await sendMessage('One', main);
   await sendMessage('Two', main);

@@ -1,10 +1,9 @@
 // Renders engine events as chat messages, activities and cards.
-import { TOOL_DISPLAY_NAMES } from '../../contracts/engine/vocabulary.ts';
 import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
-import { labelOf } from '../texts/label-of.ts';
+import { labelOfTool } from '../texts/tool-label.ts';
 import { errorMarker } from './error-payload.ts';
 import { extractToolDetail, missingRuntime } from './event-text.ts';
 import { sanitizeVisibleAssistantText } from './final-text.ts';
@@ -44,7 +43,7 @@ export function renderEvent(event: RoutedAgentEvent, agentId: string | undefined
       chat.upsertActivity(agentId, event.toolCallId, {
         type: 'tool',
         toolName: event.name,
-        title: labelOf(TOOL_DISPLAY_NAMES, event.name, useUIStore.getState().locale),
+        title: labelOfTool(event.name, useUIStore.getState().locale),
         detail: extractToolDetail(event.input) || undefined,
         startedAt: Date.now(),
       });

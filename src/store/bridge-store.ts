@@ -61,6 +61,7 @@ export interface KivoAgentBridgeState {
 
 /** The per-run state, as it is while no run is in flight. */
 export const noRun = {
+  runElapsedMs: 0,
   sending: false,
   typing: false,
   currentTool: null,
@@ -94,7 +95,6 @@ export const useKivoAgentBridge = create<KivoAgentBridgeState>()(() => ({
   errorMessage: null,
   totalTokens: 0,
   estimatedCostUsd: 0,
-  runElapsedMs: 0,
   contextPct: 0,
   contextMeta: null,
   connectionState: 'reconnecting',

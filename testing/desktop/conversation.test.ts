@@ -29,7 +29,7 @@ const click = (name: string) => desktop.shell.getByRole('button', { name, exact:
 /** The message texts, without names, times and tool steps. */
 const transcript = async () => {
   const lines = (await desktop.shell.getByRole('log').innerText()).split(/\n+/);
-  const isBeside = /^\s*$|^(You|KivoStrell|✓|terminal|until test .*|[\d.]+s)$|^\d\d:\d\d/;
+  const isBeside = /^\s*$|^(You|KivoStrell|✓|💻 Running command|until test .*|[\d.]+s)$|^\d\d:\d\d/;
   return lines.filter((line) => !isBeside.test(line));
 };
 

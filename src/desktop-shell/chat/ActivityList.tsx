@@ -55,7 +55,7 @@ function ActivityRow({ activity }: { activity: ChatActivity }) {
         {STATUS_ICON[status]}
       </span>
       <span className="activity-title">{title}</span>
-      {detail && !isOpen && <span className="activity-preview">{firstLine(detail)}</span>}
+      {detail && !isOpen && <span className="activity-preview">{previewOf(detail)}</span>}
       {elapsedMs > 0 && <span className="activity-time">{formatElapsed(elapsedMs)}</span>}
     </>
   );
@@ -75,7 +75,9 @@ function ActivityRow({ activity }: { activity: ChatActivity }) {
   );
 }
 
-const firstLine = (text: string) => text.trimStart().split('\n', 1)[0];
+/** Data, such as the result of a query, only shows in the open row. */
+const previewOf = (text: string) =>
+  /^\s*[[{]/.test(text) ? '' : text.trimStart().split('\n', 1)[0];
 
 function elapsedTime({ type, elapsedMs, startedAt, endedAt }: ChatActivity): number {
   if (type === 'narration') return 0;

@@ -21,16 +21,20 @@ export function RunStatusBar({ agentId }: { agentId: string }) {
 }
 
 function useRunSeconds(isSending: boolean): number {
+  // As of the run's last phase, which also tells a reloaded page.
+  const runElapsedMs = useKivoAgentBridge((state) => state.runElapsedMs);
   const [elapsedMs, setElapsedMs] = useState(0);
   useEffect(() => {
     if (!isSending) return;
-    const startedAt = Date.now() - useKivoAgentBridge.getState().runElapsedMs;
-    const timer = setInterval(() => setElapsedMs(Date.now() - startedAt), 1_000);
+    const startedAt = Date.now() - runElapsedMs;
+    const tick = () => setElapsedMs(Date.now() - startedAt);
+    tick();
+    const timer = setInterval(tick, 1_000);
     return () => {
       clearInterval(timer);
       setElapsedMs(0);
     };
-  }, [isSending]);
+  }, [isSending, runElapsedMs]);
   return Math.floor(elapsedMs / 1_000);
 }
 
