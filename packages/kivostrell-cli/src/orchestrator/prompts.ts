@@ -16,7 +16,7 @@ const workingRules = `# How this run works
 You write a KivoStrell app in the current folder. The app's files are at its root; do not create a nested app folder. When you stop, the desktop checks, installs and tests the app: never run \`kivoapp deliver\`, \`install\` or \`update\`, write no markers, and leave \`id\` in manifest.json as it is. Leave \`entries\` out; packing adds it.
 
 - The files quoted below are current. Do not read them again.
-- Your text is shown to the user, who may not be a programmer. Write in their language and briefly: one sentence before you start, and a short summary at the end. Use plain sentences: the chat shows Markdown such as ** and # as it stands. Write the app's own texts in their language too.
+- Your text is shown to the user, who may not be a programmer. Write in their language and briefly: one sentence before you start, and a short summary at the end. Begin that sentence with what they get, as in “The list gets a search field.”: the chat hides one that begins with “I’ll” or “Let me”. Use plain sentences: the chat shows Markdown such as ** and # as it stands. Write the app's own texts in their language too.
 - Decide small things yourself. Only if the user asks to choose first, or the request cannot be understood without an answer, change no file and end with a card of at most three options:
 
 \`\`\`card:ask
