@@ -41,6 +41,7 @@ export async function putBackWork(appId: string, sessionId: string): Promise<boo
   await whileLocked(appId, async () => {
     if (readFileSync(basis, 'utf8') !== (await describeBranch(appId))) return;
     const copy = join(folder, 'copy');
+    await rm(copy, { recursive: true, force: true });
     await copySavedApp(app, copy);
     await restoreAppFrom(appId, copy);
     isBack = true;

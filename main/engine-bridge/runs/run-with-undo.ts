@@ -61,14 +61,14 @@ export async function* runWithUndo(
         continue;
       }
       recordRunEndedToLedger(event, { appId, runId });
-      // Settle before yielding: the consumer may start the next run, which our rollback must not
-      // undo.
       // The engine also ends runs by itself, when the program quits.
       const settlement = stop.signal.aborted
         ? 'roll-back'
         : settlementOf(event, hasFailed, chatKind);
       const left =
         chatKind === 'resume' ? [] : await findUntouched(resumed, appId, event.finalText);
+      // Settle before yielding: the consumer may start the next run, which our rollback must not
+      // undo.
       await work.settle(settlement, left);
       const resumedAppIds = [...resumed.keys()].filter((one) => !left.includes(one));
       if (typeof settlement === 'string' && settlement !== 'roll-back') {
@@ -90,9 +90,10 @@ function settlementOf(
 ): Settlement {
   const isDone = reason === 'completed' && !hasFailed;
   if (!chatKind) return hasFailed || reason === 'aborted' ? 'roll-back' : 'commit';
-  if (!isDone) return sessionId ? { setAsideFor: sessionId } : 'roll-back';
   // A rejected repair goes back to the version before the request, not to the one that it repaired.
-  return chatKind === 'repair' ? 'commit-repair' : 'commit-undoably';
+  if (chatKind === 'repair') return isDone ? 'commit-repair' : 'roll-back';
+  if (isDone) return 'commit-undoably';
+  return sessionId ? { setAsideFor: sessionId } : 'roll-back';
 }
 
 async function resumeWork(
