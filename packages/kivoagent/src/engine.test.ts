@@ -576,6 +576,32 @@ test('a text that the provider refuses is left out from then on, and the convers
   expect(JSON.stringify(server.requests[before]?.body)).toContain(`Write ${refused}`);
 });
 
+test('the model gets a screenshot as a JPEG if that is smaller', async () => {
+  const { say, server, appDir } = await open([
+    {
+      tools: ['page', 'icon'].map((name) => ({
+        name: 'read_file',
+        input: { path: `${name}.png` },
+      })),
+    },
+    { text: 'A page and an icon.' },
+  ]);
+  const canvas = createCanvas(100, 100);
+  writeFileSync(join(appDir, 'icon.png'), canvas.toBuffer('image/png'));
+  const context = canvas.getContext('2d');
+  for (let at = 0; at < 10_000; at++) {
+    context.fillStyle = `hsl(${(at * 7919) % 360} 50% ${(at * 31) % 100}%)`;
+    context.fillRect(at % 100, at / 100, 1, 1);
+  }
+  writeFileSync(join(appDir, 'page.png'), canvas.toBuffer('image/png'));
+  await say('What do you see?');
+  const sent = JSON.stringify(server.requests.at(-1)?.body);
+  expect(sent.match(/image\/(png|jpeg)","data"/g)).toEqual([
+    'image/jpeg","data"',
+    'image/png","data"',
+  ]);
+});
+
 test('a conversation with many images sends the newest ones, also if an older version has stored it', async () => {
   const image = (label: number) => Buffer.from(`image ${label}`).toString('base64');
   const { say, server, home, engine } = await open((_, index) => ({ text: `Seen ${index}` }));
