@@ -31,6 +31,7 @@ export interface ShellWindowCalls {
   'runtime-instance:get': () => RuntimeInstancePayload;
   /** Those that the user has not dismissed yet. */
   'damaged-files:list': () => DamagedFile[];
+  'shell-storage:save': (changes: StorageChange[]) => void;
 }
 
 export interface ShellWindowSends {
@@ -38,7 +39,6 @@ export interface ShellWindowSends {
   'kivostrell:set-window-theme': (mode: 'dark' | 'light') => void;
   'kivostrell:quit': () => void;
   'damaged-files:dismiss': (paths: string[]) => void;
-  'shell-storage:save': (changes: StorageChange[]) => void;
 }
 
 export interface ShellWindowPushes {
@@ -65,6 +65,6 @@ export const shellWindowApi = {
   listDamagedFiles: call('damaged-files:list'),
   onDamagedFiles: on('damaged-files:changed'),
   dismissDamagedFiles: send('damaged-files:dismiss'),
-  saveStorage: send('shell-storage:save'),
+  saveStorage: call('shell-storage:save'),
   quit: send('kivostrell:quit'),
 };

@@ -56,7 +56,7 @@ function installStorage(
   { stored, isComplete, chatsKey, entryPath }: StorageData,
 ): void {
   const page = window as unknown as {
-    desktopAPI?: { saveStorage(changes: StorageChange[]): void };
+    desktopAPI?: { saveStorage(changes: StorageChange[]): Promise<void> };
     localStorage: Storage;
   };
   const load = (key: string) => {
@@ -65,7 +65,13 @@ function installStorage(
     request.send();
     return JSON.parse(request.responseText);
   };
-  let save = (changes: StorageChange[]) => page.desktopAPI?.saveStorage(changes);
+  // If the connection breaks, all that is under way fails in its order, and is sent again.
+  const send = (changes: StorageChange[]): void =>
+    void page.desktopAPI?.saveStorage(changes).catch((error: Error) => {
+      if (error.message.startsWith('CONNECTION_LOST')) send(changes);
+      else throw error;
+    });
+  let save = send;
   const storage = create(stored, chatsKey, {
     save: (changes) => save(changes),
     load,
@@ -77,7 +83,6 @@ function installStorage(
 
   // Takes over what earlier versions have left to the browser, and leaves it there. Before this event,
   // the page's first module brings the keys and app ids up to date.
-  const send = save;
   const all: StorageChange[] = [];
   save = (changes) => void all.push(...changes);
   addEventListener('DOMContentLoaded', () => {

@@ -1,6 +1,7 @@
 import { dismissDamagedFiles, listDamagedFiles, onDamagedFile } from '../core/damage-reports.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { runtimeInstancePayload } from '../core/developer-instance.ts';
+import { noteStoredNames } from '../core/given-names.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { getShellStorage } from '../core/shell-storage.ts';
 import { pushToShell } from '../ipc/push.ts';
@@ -15,7 +16,10 @@ export function registerShellIPC(): void {
   receive('kivostrell:set-window-theme', (_page, mode) => setWindowTheme(mode));
   receive('kivostrell:quit', () => void getDesktop().quit());
   handleOrReject('damaged-files:list', listDamagedFiles);
-  receive('shell-storage:save', (_page, changes) => getShellStorage().save(changes));
+  handleOrReject('shell-storage:save', (changes) => {
+    getShellStorage().save(changes);
+    noteStoredNames(changes);
+  });
   receive('damaged-files:dismiss', (_page, paths) => dismissDamagedFiles(paths));
   onDamagedFile(() => pushToShell('damaged-files:changed', listDamagedFiles()));
 }

@@ -61,6 +61,9 @@ test('lost files are named, and the main chat comes back from the others', async
   await connectModel(second);
   await second.shell.getByRole('log').getByText('Remember this').waitFor();
   expect(await second.shell.getByText('Forget this').count()).toBe(0);
+  await say(second.shell, 'Still there?');
+  await expect.poll(() => second.shell.getByRole('log').getByText('Noted.').count()).toBe(2);
+  await second.call('safeDecryptLoad', 'kivoagent', 'official-jwt');
   const notices = ({ shell }: OpenDesktop) =>
     shell.getByRole('alert').getByRole('listitem').allTextContents();
   await expect

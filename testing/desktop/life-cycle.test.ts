@@ -64,14 +64,17 @@ test('a closed window ends the program, and opens in the same place with the nex
 });
 
 test("stored data outlasts the loss of the browser's list of installed apps", async () => {
+  // In a blank frame, the storage is the browser's own.
+  const note =
+    "document.body.appendChild(document.createElement('iframe')).contentWindow.localStorage.note";
   const first = await openDesktop();
-  await first.shell.evaluate("localStorage.note = 'kept'");
+  await first.shell.evaluate(`${note} = 'kept'`);
   await first.close({ keepsHome: true });
   const list = join(first.userData, 'web-profile/Default/Sync Data');
   rmSync(list, { recursive: true });
   const second = await openDesktop({ home: first.home });
   onTestFinished(async () => void (await second.close()));
-  expect(await second.shell.evaluate('localStorage.note')).toBe('kept');
+  expect(await second.shell.evaluate(note)).toBe('kept');
   expect(await second.call('listDamagedFiles')).toEqual([]);
   await second.close({ keepsHome: true });
 
@@ -83,7 +86,7 @@ test("stored data outlasts the loss of the browser's list of installed apps", as
   expect(failing.output()).toContain('Start the program again to repair it');
   const repaired = await openDesktop({ home: first.home });
   onTestFinished(async () => void (await repaired.close()));
-  expect(await repaired.shell.evaluate('localStorage.note')).toBe('kept');
+  expect(await repaired.shell.evaluate(note)).toBe('kept');
 });
 
 test('two simultaneous starts open a single window', async () => {
