@@ -13,8 +13,8 @@ import { mayAskUser, noteDecline } from '../app-access/declined-questions.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import { isUnattended } from '../app-access/unattended.ts';
 import { resolveActiveDir } from '../app-home/app-layout.ts';
+import { nameOfApp } from '../app-home/app-name.ts';
 import { getAppContainerDir } from '../app-home/app-paths.ts';
-import { displayNameOf } from '../app-views/app-manifest.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import { findDialogWindow } from '../app-views/dialog-window.ts';
 import { findFramedPage } from '../app-views/framed-pages.ts';
@@ -102,7 +102,7 @@ export async function preauthorizeTool(
   const fingerprint = await askForPreauth(
     {
       appId,
-      appName: displayNameOf(appId, getAppViewManager()?.getManifest(appId)),
+      appName: nameOfApp(appId),
       tool: {
         name: toolName,
         description: typeof description === 'string' ? description : undefined,

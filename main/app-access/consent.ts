@@ -1,16 +1,13 @@
 // Asks the user at run time before an app uses a capability that a declaration alone doesn't grant.
 import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
 import { describeRequest } from '../../contracts/capabilities/registry.ts';
-import { localizedNameOf } from '../../contracts/locales.ts';
-import { readNormalizedManifest, readV2Manifest } from '../../contracts/package/app-dir-reader.ts';
 import {
   createTranslator,
   defineTexts,
   type Locale,
   type Translator,
 } from '../../contracts/texts/translator.ts';
-import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
-import { readGivenNameIn } from '../core/given-names.ts';
+import { nameOfApp } from '../app-home/app-name.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
 import { findAnswer, listOutsideFolders, storeAnswer } from './answers.ts';
 import { mayAskUser, noteDecline } from './declined-questions.ts';
@@ -55,7 +52,7 @@ export async function checkOrPromptWcvPermission(
       const request = describeRequest(capability, locale);
       const folders = listOutsideFolders(appId, capability).join('\n');
       return {
-        message: t('consent.question', { app: await describeApp(appId, locale), request }),
+        message: t('consent.question', { app: describeApp(appId, locale), request }),
         detail: [folders, t('consent.remembered')].filter(Boolean).join('\n\n'),
       };
     });
@@ -71,7 +68,7 @@ export async function confirmBotBinding(
 ): Promise<boolean> {
   return askOnce(`${appId} bot ${bot}`, () =>
     promptAnew(window, appId, async (t, locale) => ({
-      message: t('consent.bindBot', { app: await describeApp(appId, locale) }),
+      message: t('consent.bindBot', { app: describeApp(appId, locale) }),
       detail: t('consent.bindBotDetail', { bot }),
     })),
   );
@@ -84,18 +81,15 @@ export async function confirmImage(
   path: string,
 ): Promise<boolean> {
   return promptAnew(window, appId, async (t, locale) => ({
-    message: t('consent.insertImage', { app: await describeApp(appId, locale) }),
+    message: t('consent.insertImage', { app: describeApp(appId, locale) }),
     detail: path,
   }));
 }
 
 /** With its id, because an app can give itself the name of another. */
-async function describeApp(appId: string, locale: Locale): Promise<string> {
-  const given = await readGivenNameIn(appId, locale);
-  const folder = resolveAppRuntimeDirPath(appId);
-  const manifest = folder ? (readV2Manifest(folder) ?? readNormalizedManifest(folder)) : undefined;
-  const name = given ?? localizedNameOf(manifest, locale === 'zh' ? 'zh-CN' : 'en');
-  return name && name !== appId ? `${name.slice(0, 60)} (${appId})` : appId;
+function describeApp(appId: string, locale: Locale): string {
+  const name = nameOfApp(appId, locale);
+  return name !== appId ? `${name.slice(0, 60)} (${appId})` : appId;
 }
 
 /** Callers that ask while the prompt is open share its answer. */

@@ -2,18 +2,15 @@
 import type { DesktopWindow, MessageBoxOptions } from '@kivostrell/desktop-runtime/interface';
 import type { AppUpdateState } from '../../contracts/install/update-state.ts';
 import type { UpdatePromptReply } from '../../contracts/ipc/app-update.ts';
-import { localizedNameOf } from '../../contracts/locales.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
-import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
+import { nameOfApp } from '../app-home/app-name.ts';
 import { getDesktop } from '../core/desktop.ts';
-import { readGivenNameIn } from '../core/given-names.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { locatePackage } from './checker.ts';
 import { resolveKivoFile } from './directory-source.ts';
 import { downloadAndInstallUpdate } from './installer.ts';
-import { readManifests } from './manifests.ts';
 import { recordSkip } from './update-store.ts';
 
 const CHANGELOG_LIMIT = 800;
@@ -63,7 +60,7 @@ export async function offerUpdate(
 ): Promise<UpdatePromptReply> {
   const locale = await readMainWindowLocale();
   const t = translatorFor(locale);
-  const name = (await readGivenNameIn(appId, locale)) ?? readDisplayName(appId, locale);
+  const name = nameOfApp(appId, locale);
   const changelog =
     state.latest_known_changelog?.trim().slice(0, CHANGELOG_LIMIT) || t('update.noChangelog');
   const installed = state.installed_version;
@@ -147,12 +144,4 @@ async function locateKnownPackage(state: AppUpdateState, version: string): Promi
     (source.type === 'directory' ? await resolveKivoFile(source.path) : DEFAULT_PACKAGE_FILE);
   const artifact_sha256 = latest_known_sha256 ?? undefined;
   return locatePackage(source, { version, quarn_file, artifact_sha256 });
-}
-
-function readDisplayName(appId: string, locale: Locale): string {
-  const folder = resolveAppRuntimeDirPath(appId);
-  const names = (folder ? readManifests(folder) : []).map((manifest) =>
-    localizedNameOf(manifest, locale === 'zh' ? 'zh-CN' : 'en').trim(),
-  );
-  return names.find(Boolean) ?? appId;
 }

@@ -1,6 +1,5 @@
 // What views read from a manifest. It comes from the shell or from disk and is not validated.
 import { getCapabilityTier, type KivoCapability } from '../../contracts/capabilities/tiers.ts';
-import { localizedNameOf } from '../../contracts/locales.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import type { AppManifest } from '../app-content/served-folder.ts';
 
@@ -14,14 +13,6 @@ export function normalizeCapabilities(value: unknown): KivoCapability[] {
 export function partitionIdOf(manifest: AppManifest | undefined): string | undefined {
   const config = manifest?.webview_config;
   return isRecord(config) && isText(config.partition_id) ? config.partition_id : undefined;
-}
-
-export function displayNameOf(
-  appId: string,
-  manifest: AppManifest | undefined,
-  locale?: string,
-): string {
-  return localizedNameOf(manifest, locale === 'zh-CN' ? locale : 'en') || appId;
 }
 
 /** Only a hex color: it ends up in styles. */

@@ -3,8 +3,9 @@ import type { AppViewBounds, MainSurfaceSelectOptions } from '../../contracts/ip
 import { messageOf } from '../../contracts/message-of.ts';
 import { isTrialCopyId } from '../../contracts/package/trial-copy-id.ts';
 import { isRecord } from '../../contracts/records.ts';
+import { nameOfApp } from '../app-home/app-name.ts';
 import { handle, handleFrom, handleOrReject, receive } from '../ipc/registry.ts';
-import { accentOf, displayNameOf } from './app-manifest.ts';
+import { accentOf } from './app-manifest.ts';
 import { getAppViewManager } from './current-manager.ts';
 import { evaluateInView, probeLaunch, takeScreenshot } from './health/probes.ts';
 import type { KivoAppViewManager } from './manager.ts';
@@ -78,8 +79,8 @@ function registerSurfaces(): void {
     // Moving a view to another window would abort its load.
     await manager.loader.whenIdle(appId);
     const { manifest, locale } = manager.contexts.get(appId);
-    const label = { title: displayNameOf(appId, manifest, locale), iconColor: accentOf(manifest) };
-    manager.surfaces.openTab(appId, label);
+    const readTitle = () => nameOfApp(appId, locale);
+    manager.surfaces.openTab(appId, { readTitle, iconColor: accentOf(manifest) });
     return done;
   });
   handleOrReject('app-view:close-fullscreen-window', (appId) =>

@@ -7,7 +7,7 @@ import type { CreateViewCompanion } from './companion.ts';
 export interface AppWindowTab {
   appId: string;
   view: View;
-  title: string;
+  readTitle(): string;
   iconColor?: string;
   onLayout(isVisible: boolean, bounds: AppViewBounds, window: DesktopWindow): void;
   /** Call it once the view has left the App Window. */

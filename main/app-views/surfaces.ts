@@ -157,7 +157,7 @@ export class Surfaces {
   }
 
   /** Hands the view to the App Window. Throws a bare error code. */
-  openTab(appId: string, label: Pick<AppWindowTab, 'title' | 'iconColor'>): void {
+  openTab(appId: string, label: Pick<AppWindowTab, 'readTitle' | 'iconColor'>): void {
     const entry = this.#views.get(appId);
     if (!entry) throw new Error('NOT_FOUND');
     const appWindow = appViewPorts.findAppWindow();

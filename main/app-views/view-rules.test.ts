@@ -6,7 +6,7 @@ import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { getDownloadsFolder } from '../core/downloads-folder.ts';
-import { displayNameOf, normalizeCapabilities } from './app-manifest.ts';
+import { normalizeCapabilities } from './app-manifest.ts';
 import { reserveDownloadPath, sanitizeDownloadFilename } from './downloads.ts';
 import { isSparseBitmapBlack } from './health/black-frame.ts';
 import { openOutside } from './page/page-events.ts';
@@ -57,15 +57,6 @@ test('a download with a long Chinese name can be stored, and keeps its type', as
   for (const one of [path, second]) writeFileSync(one ?? '', '');
   expect(path).toMatch(/告.*\.pdf$/);
   expect(second).toMatch(/ \(1\)\.pdf$/);
-});
-
-test("an app's title follows the language, however its manifest stores the translations", () => {
-  const names = { en: 'Browser', 'zh-CN': '浏览器' };
-  const manifests = [{ name: names }, { name: names.en, localized_name: { 'zh-CN': '浏览器' } }];
-  for (const manifest of manifests) {
-    const titles = ['en', 'zh-CN'].map((locale) => displayNameOf('browser', manifest, locale));
-    expect(titles).toEqual(Object.values(names));
-  }
 });
 
 test("an app that opens links in a loop is cut off before it floods the user's browser", () => {

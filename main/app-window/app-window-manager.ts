@@ -49,7 +49,7 @@ export class AppWindowManager implements AppWindowTabs {
     if (!tab) return;
     this.#activeTab = appId;
     this.#layOut();
-    this.#sendState();
+    this.sendState();
     tab.view.page.focus();
   }
 
@@ -62,7 +62,7 @@ export class AppWindowManager implements AppWindowTabs {
     this.#handBack(tab);
     if (neighbour === undefined) this.#window?.close().catch(() => {});
     else if (this.#activeTab === appId) this.selectTab(neighbour);
-    else this.#sendState();
+    else this.sendState();
   }
 
   setTheme(mode: AppWindowThemeMode): void {
@@ -156,10 +156,10 @@ export class AppWindowManager implements AppWindowTabs {
     ]);
   }
 
-  #sendState(): void {
-    const tabs = [...this.#tabs.values()].map(({ appId, title, iconColor }) => ({
+  sendState(): void {
+    const tabs = [...this.#tabs.values()].map(({ appId, readTitle, iconColor }) => ({
       appId,
-      title,
+      title: readTitle(),
       iconColor: safeAccentColor(iconColor),
     }));
     const state: AppWindowState = { tabs, activeTab: this.#activeTab };

@@ -1,3 +1,4 @@
+import { onAppsRenamed } from '../core/given-names.ts';
 import { type Caller, receive } from '../ipc/registry.ts';
 import { AppWindowManager } from './app-window-manager.ts';
 
@@ -6,6 +7,7 @@ const manager = new AppWindowManager();
 export const getAppWindowManager = () => manager;
 
 export function start(): void {
+  onAppsRenamed(() => manager.sendState());
   receive('app-window:set-theme', (_shell, mode) => manager.setTheme(mode));
   const from = ['other'] as const;
   receive('app-window:select-tab', (caller, appId) => managerFor(caller)?.selectTab(appId), from);

@@ -1,14 +1,21 @@
 // The names that the user gave to apps, which only the shell page changes.
-import { resolveLocalizedString } from '../../contracts/locales.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
-import { APP_NAMES_STORAGE_KEY } from '../../contracts/shell-storage.ts';
-import type { Locale } from '../../contracts/texts/translator.ts';
+import { APP_NAMES_STORAGE_KEY, type StorageChange } from '../../contracts/shell-storage.ts';
 import { getShellStorage } from './shell-storage.ts';
 
 /** In every language, or by locale. */
 export type GivenName = string | Record<string, string>;
 
-export async function readGivenName(appId: string): Promise<GivenName | undefined> {
+const listeners = new Set<() => void>();
+export const onAppsRenamed = (listener: () => void) => void listeners.add(listener);
+
+/** Call it when the shell page has stored changes. */
+export function noteStoredNames(changes: readonly StorageChange[]): void {
+  if (!changes.some((one) => 'key' in one && one.key === APP_NAMES_STORAGE_KEY)) return;
+  for (const listener of listeners) listener();
+}
+
+export function readGivenName(appId: string): GivenName | undefined {
   try {
     const names: unknown = JSON.parse(getShellStorage().read(APP_NAMES_STORAGE_KEY) ?? 'null');
     const name = isRecord(names) && Object.hasOwn(names, appId) ? names[appId] : undefined;
@@ -16,9 +23,4 @@ export async function readGivenName(appId: string): Promise<GivenName | undefine
   } catch {
     return undefined;
   }
-}
-
-export async function readGivenNameIn(appId: string, locale: Locale): Promise<string | undefined> {
-  const name = await readGivenName(appId);
-  return resolveLocalizedString(name, locale === 'zh' ? 'zh-CN' : 'en').trim() || undefined;
 }

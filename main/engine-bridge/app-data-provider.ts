@@ -9,6 +9,7 @@ import { isOneOf, isRecord } from '../../contracts/records.ts';
 import { validateSql } from '../../contracts/requests/sql.ts';
 import { readRelease } from '../app-branch/release-record.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
+import { nameOfApp } from '../app-home/app-name.ts';
 import { getAppContainerDir, listAppIds, resolveAppDir } from '../app-home/app-paths.ts';
 import { KIVO_JSON, manifestOf } from '../app-home/kivo-json.ts';
 import { getAppDatabases } from '../host-services/app-databases.ts';
@@ -93,11 +94,10 @@ async function describeApp(appId: string) {
     (await readManifest(join(folder, 'manifest.json'))) ??
     (await readManifest(join(folder, KIVO_JSON))) ??
     {};
-  const { name, description, version } = manifest;
-  const names = isRecord(name) ? [name.en, name['zh-CN']] : [name];
+  const { description, version } = manifest;
   return {
     appId,
-    name: names.find((one) => typeof one === 'string') ?? appId,
+    name: nameOfApp(appId),
     ...(typeof description === 'string' && { description }),
     ...(typeof version === 'string' && { version }),
     installed: true,

@@ -3,8 +3,9 @@ import { randomUUID } from 'node:crypto';
 import type { LLMToolDefinition, ToolRouter, ToolRouterInvokeContext } from '@kivostrell/kivoagent';
 import { sendOutbound } from '@kivostrell/kivoagent/outbound';
 import { feishuActions } from '../../contracts/app-bridge/actions/feishu.ts';
-import { isRecord, isText } from '../../contracts/records.ts';
-import { authorize, findManifest } from '../app-bridge/app-rights.ts';
+import { isRecord } from '../../contracts/records.ts';
+import { authorize } from '../app-bridge/app-rights.ts';
+import { nameOfApp } from '../app-home/app-name.ts';
 import { findFeishuSupervisor, outbound } from '../feishu/entry.ts';
 import { requiredText, toToolResult } from './main-chat-tools.ts';
 
@@ -44,8 +45,7 @@ async function push({ appId, args: given, signal }: ToolRouterInvokeContext) {
   const args = isRecord(given) ? given : {};
   const target = { chatId: requiredText(args, 'chat_id') };
   const payload = { text: requiredText(args, 'text') };
-  const name = findManifest(appId)?.name;
-  const sender = { appId, platformUserId: '', appName: isText(name) ? name : appId };
+  const sender = { appId, platformUserId: '', appName: nameOfApp(appId) };
   const channel = await outbound.load();
   const result = await sendOutbound(
     channel.channel,

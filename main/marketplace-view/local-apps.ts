@@ -12,9 +12,9 @@ import { isV2ZipHeader } from '../../contracts/package/zip/rules.ts';
 import { peekManifestJson } from '../../contracts/package/zip/unpack.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
+import { nameOfApp } from '../app-home/app-name.ts';
 import { getAppContainerDir, getAppsRoot, listAppIds } from '../app-home/app-paths.ts';
 import { getDesktop } from '../core/desktop.ts';
-import { readGivenNameIn } from '../core/given-names.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { notifyRendererAppInstalled } from '../marketplace/install-release.ts';
 import { readIcon, resolveAppDirForOutbound } from '../marketplace/outbound.ts';
@@ -45,9 +45,7 @@ export async function describeApp(appId: string, locale: Locale): Promise<Publis
   const { icon_svg, icon_color } = readIcon(appId);
   return {
     id: appId,
-    name:
-      (await readGivenNameIn(appId, locale)) ??
-      (textOf(manifest.name, manifest.localized_name) || appId),
+    name: nameOfApp(appId, locale),
     version: isText(manifest.version) ? manifest.version : '0.0.1',
     icon_svg,
     icon_color,

@@ -1,9 +1,8 @@
 // Drafts the notes of a release from the app's manifest and its last publish snapshot.
-import { localizedNameOf } from '../../contracts/locales.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isText } from '../../contracts/records.ts';
 import { createTranslator, defineTexts } from '../../contracts/texts/translator.ts';
-import { readGivenNameIn } from '../core/given-names.ts';
+import { nameOfApp } from '../app-home/app-name.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
 import { readOutboundManifest, statOutboundPage } from './outbound.ts';
 import { readSnapshot } from './publish-records.ts';
@@ -36,8 +35,7 @@ export async function generateChangelog(
     const manifest = readOutboundManifest(appId);
     if (!manifest) return { ok: true, changelog: '' };
     const { locale, t } = await getTranslator();
-    const ownName = localizedNameOf(manifest, locale === 'zh' ? 'zh-CN' : 'en') || appId;
-    const name = (await readGivenNameIn(appId, locale)) ?? ownName;
+    const name = nameOfApp(appId, locale);
     const [description = ''] = textsOf([manifest.description, manifest.summary]);
     const capabilities = textsOf(manifest.capabilities);
     const version = [context?.currentVersion, manifest.version].find(isText) ?? '';

@@ -56,7 +56,7 @@ export async function preparePackage(
 ): Promise<{ ok: true } & PreparedPackage> {
   const lostLineage = await recoverLineage(appId);
   const isFromOwnVariant = await followsOwnVariant(appId);
-  const givenName = await readGivenName(appId);
+  const givenName = readGivenName(appId);
   // The lock keeps a merge or an install from changing the copy between hashing and packing.
   return withContainerLock(appId, async () => {
     const folder = resolveAppDirForOutbound(appId);

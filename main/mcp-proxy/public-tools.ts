@@ -3,6 +3,7 @@ import type { ToolCallError } from '../../contracts/ipc/app-tools.ts';
 import { toolsOf } from '../../contracts/mcp-export/declaration-lite.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import { resolveActiveDir } from '../app-home/app-layout.ts';
+import { nameOfApp } from '../app-home/app-name.ts';
 import { getShadowEntry } from '../app-index/shadow-registry.ts';
 import { callToolWithConsent } from './consented-call.ts';
 import { METHOD_NOT_FOUND, REFUSED } from './errors.ts';
@@ -26,7 +27,9 @@ export async function answerOutsideClient(
 
   const client = isRecord(params.clientInfo) ? params.clientInfo.name : undefined;
   const hint = isText(client) ? { externalClientHint: client.slice(0, 100) } : {};
-  if (!(await admitOutsideClient({ appId, appName: app.name, providers, ...hint }, signal))) {
+  if (
+    !(await admitOutsideClient({ appId, appName: nameOfApp(appId), providers, ...hint }, signal))
+  ) {
     return failure(REFUSED, 'the user refused the connection');
   }
 

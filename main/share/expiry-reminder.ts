@@ -1,12 +1,10 @@
 // Reminds the user, once per expiry, an hour before a share ends.
 import type { ShareRegistration } from '../../contracts/ipc/share.ts';
-import { localizedNameOf } from '../../contracts/locales.ts';
+import { nameOfApp } from '../app-home/app-name.ts';
 import { findDesktop } from '../core/desktop.ts';
-import { readGivenNameIn } from '../core/given-names.ts';
 import { showMainWindow } from '../core/main-window.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
 import { pushToShell } from '../ipc/push.ts';
-import { readSharedManifest } from './shared-app.ts';
 
 const REFRESH_INTERVAL_MS = 30_000;
 const REMINDER_LEAD_MS = 3_600_000;
@@ -63,9 +61,6 @@ export function remindOfExpiry({ appId, shortcode, expiresAt }: ShareRegistratio
 
 async function notify(appId: string): Promise<void> {
   const locale = await readMainWindowLocale();
-  const manifest = readSharedManifest(appId);
-  const ownName = localizedNameOf(manifest, locale === 'zh' ? 'zh-CN' : 'en') || appId;
-  const name = (await readGivenNameIn(appId, locale)) ?? ownName;
   const onClick = () => void showMainWindow().catch(() => {});
-  findDesktop()?.notify({ ...texts[locale](name), onClick });
+  findDesktop()?.notify({ ...texts[locale](nameOfApp(appId, locale)), onClick });
 }

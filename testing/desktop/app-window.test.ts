@@ -45,6 +45,12 @@ test('apps move into tabs and back with their state, however the tab ends', asyn
   await expect
     .poll(() => tabBar.locator('.select').allTextContents())
     .toEqual(['<b>Notes</b>', 'Clock']);
+  await desktop.shell.evaluate(
+    (appId) =>
+      localStorage.setItem('kivostrell-app-names-v1', JSON.stringify({ [appId]: 'Watch' })),
+    clock,
+  );
+  await tabBar.getByText('Watch').waitFor();
   expect(await locationOf(notes)).toMatchObject({ kind: 'app-window-tab', visible: false });
   await tabBar.getByText('<b>Notes</b>').click();
   await expect.poll(() => locationOf(notes)).toMatchObject({ visible: true, bounds: { y: 64 } });

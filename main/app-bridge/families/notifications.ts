@@ -4,6 +4,8 @@ import type { ActionPayload } from '../../../contracts/app-bridge/actions.ts';
 import { BridgeError } from '../../../contracts/app-bridge/errors.ts';
 import { RESOURCE_LIMITS } from '../../../contracts/limits.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
+import { nameOfApp } from '../../app-home/app-name.ts';
+import { getAppViewManager } from '../../app-views/current-manager.ts';
 import { showApp } from '../../app-views/show-app.ts';
 import { getDesktop } from '../../core/desktop.ts';
 import { RateLimit } from '../../core/rate-limit.ts';
@@ -26,7 +28,10 @@ export const notificationFamily = defineFamily(notificationActions, {
       );
       await showApp(appId).catch(() => {});
     };
-    getDesktop().notify({ title: request.title, body: request.body ?? '', onClick });
+    // The system names the sender by its address.
+    const { locale } = getAppViewManager()?.contexts.get(appId) ?? {};
+    const title = `${nameOfApp(appId, locale)}: ${request.title}`;
+    getDesktop().notify({ title, body: request.body ?? '', onClick });
     return { ok: true, notificationId };
   },
 });

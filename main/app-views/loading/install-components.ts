@@ -5,9 +5,9 @@ import { messageOf } from '../../../contracts/message-of.ts';
 import { createTranslator, defineTexts, type Locale } from '../../../contracts/texts/translator.ts';
 import { networkRightsOf } from '../../app-content/network-policy.ts';
 import { type AppManifest, resolveServedFolder } from '../../app-content/served-folder.ts';
+import { nameOfApp } from '../../app-home/app-name.ts';
 import { getUserDataDir } from '../../core/paths.ts';
 import type { AppContext } from '../app-contexts.ts';
-import { displayNameOf } from '../app-manifest.ts';
 import { PAGE_TIMEOUT_MS, withTimeout } from '../timeouts.ts';
 import type { AppViewEntry } from '../view-entry.ts';
 import { buildBuiltInPage } from './built-in-page.ts';
@@ -59,9 +59,7 @@ export async function installComponents(
   const language = locale?.startsWith('zh') ? 'zh' : 'en';
   const t = translatorFor(language);
   if (isNewView) {
-    const loading = page.loadHtml(
-      buildLoadingPage(displayNameOf(appId, manifest, locale), language),
-    );
+    const loading = page.loadHtml(buildLoadingPage(nameOfApp(appId, language), language));
     await withTimeout(loading, PAGE_TIMEOUT_MS, 'loadURL').catch(() => {});
   }
   const show = (display: ProgressDisplay) =>

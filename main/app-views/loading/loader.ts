@@ -28,17 +28,17 @@ import {
   readServedManifest,
   resolveServedFolder,
 } from '../../app-content/served-folder.ts';
+import { nameOfApp } from '../../app-home/app-name.ts';
 import { resolveDataId } from '../../app-home/incoming-previews.ts';
 import { findTrialCopy } from '../../app-home/trial-copies.ts';
 import { getDesktop } from '../../core/desktop.ts';
-import { readGivenNameIn } from '../../core/given-names.ts';
 import { findStagingSession } from '../../ephemeral/partitions.ts';
 import { ensureCustomLibrary } from '../../host-services/custom-libraries.ts';
 import { pushToShell } from '../../ipc/push.ts';
 import { appendSandboxRuntimeTrace } from '../../logs/sandbox-trace.ts';
 import { createPersistentPartition } from '../../partitions/persistent-partitions.ts';
 import type { AppContext } from '../app-contexts.ts';
-import { displayNameOf, normalizeCapabilities, partitionIdOf } from '../app-manifest.ts';
+import { normalizeCapabilities, partitionIdOf } from '../app-manifest.ts';
 import { notifyCompanions } from '../companion.ts';
 import { paintHeartbeatBridge } from '../health/paint-heartbeat.ts';
 import type { KivoAppViewManager } from '../manager.ts';
@@ -319,11 +319,7 @@ export class AppLoader {
     manager.discardView(appId);
     const allBridges = [paintHeartbeatBridge, errorReporterBridge, ...bridges];
     const entry = manager.createView(appId, session, allBridges, dataId);
-    entry.page.nameDialogs(async () => {
-      const { manifest, locale } = manager.contexts.get(appId);
-      const given = await readGivenNameIn(appId, locale === 'zh-CN' ? 'zh' : 'en');
-      return given ?? displayNameOf(appId, manifest, locale);
-    });
+    entry.page.nameDialogs(() => nameOfApp(appId, manager.contexts.get(appId).locale));
     if (kind === 'main-slot') manager.surfaces.showView(appId);
     if (kind === 'suspended' || kind === 'app-window-tab') manager.surfaces.suspend(appId);
     return entry;
