@@ -635,7 +635,7 @@ test('a conversation with many images sends the newest ones, also if an older ve
   expect(sent()).toEqual([4, 5, 6, 7, 8]);
   const [, path = ''] =
     /an earlier image, kept as (.*?)\)/.exec(JSON.stringify(server.requests.at(-1)?.body)) ?? [];
-  expect(readFileSync(path, 'utf8')).toBe('image 0');
+  expect(readFileSync(join(home, path), 'utf8')).toBe('image 0');
   expect(readFileSync(log, 'utf8')).not.toContain(image(8));
 
   // The user compares what one message shows.

@@ -47,7 +47,8 @@ export function withRecentImages(messages: readonly Message[], folder: string): 
   const load = async (part: UserPart): Promise<UserPart> => {
     if (part.type !== 'file') return part;
     const image = omitted.has(part) ? undefined : await loadImage(folder, part);
-    const path = pathOfImage(folder, part);
+    // Relative to the workspace, where the file tools find it. Apps could learn a whole path.
+    const path = pathOfImage(folder, part)?.split(/[/\\]/).slice(-4).join('/');
     return image ?? { type: 'text', text: `(an earlier image${path ? `, kept as ${path}` : ''})` };
   };
   return Promise.all(
