@@ -19,7 +19,7 @@ import { sendActionResponse } from './action-response.ts';
 import type { PersistedRuns } from './persisted-runs.ts';
 import { runs, sendAbort, stopRun } from './run-dispatch.ts';
 import { CHAT_RUN_STALL_MS } from './run-timers.ts';
-import { resendMessage, sendMessage } from './send-message.ts';
+import { sendMessage, sendWaitingMessages } from './send-message.ts';
 import { startBridge } from './start-bridge.ts';
 
 const main = 'kivoagent-1';
@@ -142,7 +142,7 @@ test('an answer streams in, and a message sent meanwhile waits for its end', asy
   await vi.waitFor(() => expect(useKivoAgentBridge.getState().sending).toBe(false));
 });
 
-test('what was written before a model was connected goes to the agent with the next message', async () => {
+test('what was written before a model was connected goes to the agent as messages of its own', async () => {
   const api = desktopAPI() as DesktopApi;
   const { kivoagentGetEnvModelConfig: route } = api;
   onTestFinished(() => void Object.assign(api, { kivoagentGetEnvModelConfig: route }));
@@ -154,30 +154,19 @@ test('what was written before a model was connected goes to the agent with the n
   await Promise.all([sendMessage('Draw a chart', main), sendMessage('In green', main)]);
   expect(requests).toEqual([]);
   Object.assign(api, { kivoagentGetEnvModelConfig: route });
-  await sendMessage('Well?', main);
-  expect(requests[0]?.message).toMatch(
-    /a\.csv: \/up\/a\.csv\n.*Draw a chart\n\nIn green\n\nWell\?$/s,
-  );
-  emit(requests[0], ended('Here'));
-  await vi.waitFor(() => expect(runs.current).toBeNull());
+  // A second click finds nothing left to send.
+  await Promise.all([sendWaitingMessages(), sendWaitingMessages()]);
   await sendMessage('Thanks', main);
-  expect(requests[1]?.message).toBe('Thanks');
-  emit(requests[1], ended('Welcome'));
+  for (const at of [0, 1, 2]) {
+    await vi.waitFor(() => expect(requests).toHaveLength(at + 1));
+    emit(requests[at], ended('Here'));
+  }
   await vi.waitFor(() => expect(runs.current).toBeNull());
-
-  // The user may also send the same message again.
-  Object.assign(api, { kivoagentGetEnvModelConfig: async () => null });
-  bumpConfigVersion();
-  await sendMessage('In red', main);
-  await sendMessage('In blue', main);
-  Object.assign(api, { kivoagentGetEnvModelConfig: route });
-  const last = useChatStore
-    .getState()
-    .getMessages(main)
-    .findLast(({ role }) => role === 'user');
-  await Promise.all([resendMessage(last?.id ?? ''), resendMessage(last?.id ?? '')]);
-  expect(requests.slice(2).map(({ message }) => message)).toEqual(['In red\n\nIn blue']);
-  expect(texts().filter((text) => text === 'user: In blue')).toHaveLength(1);
+  expect(requests.map(({ message }) => message)).toEqual([
+    expect.stringMatching(/a\.csv: \/up\/a\.csv\n.*Draw a chart$/s),
+    'In green',
+    'Thanks',
+  ]);
 });
 
 test('a message that a restart caught before its run had begun can be sent again', async () => {

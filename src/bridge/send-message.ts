@@ -38,29 +38,32 @@ export function sendMessage(
   runs.unsentIds.add(id);
   addMessage(agentId, { id, role: 'user', content: text });
   runs.feedback.resetRounds(appId);
-  return sendInTurn(() => sendWithEarlier(earlier, { id, text }, { appId, op, agentId }));
+  return sendInTurn(() => sendOne(earlier, { id, text }, { appId, op, agentId }));
 }
 
-/** Sends a message of the main chat that found no model, and those that wait before it. */
-export function resendMessage(id: string): Promise<void> {
+/** Sends the messages of the main chat that found no model, each as a request of its own. */
+export async function sendWaitingMessages(): Promise<void> {
   const { getMessages, setMessages } = useChatStore.getState();
   const messages = getMessages(MAIN_CHAT_BUCKET);
-  const found = messages.find((message) => message.id === id);
-  if (!found?.awaitsModel) return Promise.resolve();
-  const { awaitsModel: _awaitsModel, ...message } = found;
-  runs.unsentIds.add(id);
+  // The user may have repeated what got no answer.
+  const waiting = new Map(
+    messages.flatMap(({ id, content, awaitsModel }) => (awaitsModel ? [[content, id]] : [])),
+  );
+  if (waiting.size === 0) return;
   setMessages(
     MAIN_CHAT_BUCKET,
-    messages.map((one) => (one === found ? message : one)),
+    messages.map(({ awaitsModel: _awaitsModel, ...message }) => message),
   );
   const target: Target = { appId: MAIN_CHAT_APP_ID, op: 'chat', agentId: MAIN_CHAT_BUCKET };
-  return sendInTurn(() => sendWithEarlier([], { id, text: found.content }, target));
+  for (const id of waiting.values()) runs.unsentIds.add(id);
+  await Promise.all(
+    [...waiting].map(([text, id]) => sendInTurn(() => sendOne(messages, { id, text }, target))),
+  );
 }
 
 type Target = Required<Pick<RunRequest, 'appId' | 'op' | 'agentId'>>;
 
-/** Adds what was written while no model was connected, or else the agent would never get it. */
-async function sendWithEarlier(
+async function sendOne(
   earlier: readonly ChatMessage[],
   { id, text }: { id: string; text: string },
   target: Target,
@@ -69,19 +72,16 @@ async function sendWithEarlier(
   const { getMessages, setMessages } = useChatStore.getState();
   // Read again, since the one before may have turned out to be undeliverable meanwhile.
   const at = getMessages(agentId).findIndex((message) => message.id === id);
-  const known = at < 0 ? earlier : getMessages(agentId).slice(0, at);
-  const waiting = known.filter(({ awaitsModel }) => awaitsModel).map(({ content }) => content);
-  const texts = [...new Set([...waiting, text])];
-  const files = filesSinceLastText(known);
-  const isSent = await sendWithFiles(texts.join('\n\n'), files, { ...target, messageId: id });
+  const files = filesSinceLastText(at < 0 ? earlier : getMessages(agentId).slice(0, at));
+  const isSent = await sendWithFiles(text, files, { ...target, messageId: id });
   runs.unsentIds.delete(id);
-  if (isSent && waiting.length === 0) return;
-  const messages = getMessages(agentId).map((message) => {
-    if (!isSent) return message.id === id ? { ...message, awaitsModel: true as const } : message;
-    const { awaitsModel: _awaitsModel, ...sent } = message;
-    return sent;
-  });
-  setMessages(agentId, messages);
+  if (isSent) return;
+  setMessages(
+    agentId,
+    getMessages(agentId).map((message) =>
+      message.id === id ? { ...message, awaitsModel: true as const } : message,
+    ),
+  );
 }
 
 const technicalHint =

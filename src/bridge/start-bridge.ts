@@ -1,4 +1,5 @@
 // Connects the page to the engine. Its subscriptions last as long as the page.
+import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { initAppHealthListener } from './app-health-listener.ts';
 import { initCommandApprovalListener } from './command-approval-listener.ts';
@@ -7,6 +8,7 @@ import { initListener } from './event-listener.ts';
 import { readPersistedRuns, writePersistedRuns } from './persisted-runs.ts';
 import { declineDisplacedConfirmations } from './questions.ts';
 import { runs, sendKivoAgentFeedback } from './run-dispatch.ts';
+import { sendWaitingMessages } from './send-message.ts';
 
 export function startBridge(): void {
   initListener();
@@ -16,11 +18,17 @@ export function startBridge(): void {
   declineDisplacedConfirmations();
 }
 
-/** Loads the stored chats and continues the runs that were saved with them. */
+/**
+ * Loads the stored chats and continues the runs that were saved with them. What waits for a model goes
+ * on once there is one.
+ */
 export function restoreChats(): void {
   // Read first: hydrating may save, which overwrites the persisted runs.
   const persisted = readPersistedRuns();
   useChatStore.getState().hydrateFromStorage(() => writePersistedRuns(runs.snapshot()));
   addEventListener('pagehide', () => useChatStore.getState().save());
   if (persisted) void runs.restore(persisted);
+  useKivoAgentBridge.subscribe(({ configured }, before) => {
+    if (configured && !before.configured) void sendWaitingMessages();
+  });
 }

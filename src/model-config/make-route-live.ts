@@ -27,15 +27,11 @@ export async function makeRouteLive(route: LiveRouteValues, apiKey: string): Pro
     await restoreLiveConfigBestEffort(snapshot, api);
     throw error;
   }
-  // A run in progress finishes on its old model; the next run restarts the engine.
-  const isRunning = useKivoAgentBridge.getState().sending;
-  if (!isRunning) {
-    const patch = { ...engineRouteOfLive(route), ...(apiKey && { apiKey }) };
-    // This fails before the engine's first start, which reads the saved route anyway.
-    await api?.kivoagentSetConfig?.(patch).catch(() => {});
-  }
+  const patch = { ...engineRouteOfLive(route), ...(apiKey && { apiKey }) };
+  // This fails before the engine's first start, which reads the saved route anyway.
+  await api?.kivoagentSetConfig?.(patch).catch(() => {});
   bumpConfigVersion();
   setConfigured(true);
   // A failed start shows in the engine status; the route stays saved.
-  if (!isRunning) await startEngine().catch(() => false);
+  await startEngine().catch(() => false);
 }

@@ -1,6 +1,6 @@
 import { Button } from '@kivostrell/ui';
 import { Pause, TriangleAlert } from 'lucide-react';
-import { resendMessage } from '../../bridge/send-message.ts';
+import { sendWaitingMessages } from '../../bridge/send-message.ts';
 import { useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
 import {
@@ -52,7 +52,7 @@ export function ResendButton({ messageId }: { messageId: string }) {
   );
   if (!isConfigured || !isNewest) return null;
   return (
-    <Button size="sm" onClick={() => void resendMessage(messageId)}>
+    <Button size="sm" onClick={() => void sendWaitingMessages()}>
       {t('shell.tryAgain')}
     </Button>
   );

@@ -2,7 +2,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { ProviderEntry } from '@kivostrell/model-catalog/types';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { startModelServer } from '../../../testing/model-server.ts';
+import { type ModelServer, startModelServer } from '../../../testing/model-server.ts';
 import { openShellApi, type ShellApi } from '../../../testing/shell-api.ts';
 import { shippedCatalog, shippedProvider } from '../../../testing/shipped-catalog.ts';
 import { useKivoAgentBridge } from '../../store/bridge-store.ts';
@@ -317,21 +317,30 @@ test('a misspelt model is reported with the error of the protocol that the serve
   expect(form().testStatus).toMatchObject({ kind: 'fail', message: '404: no such model' });
 });
 
-test('a run in progress keeps its model when another one is saved', async () => {
-  const turns = () => ({ text: 'Hi' });
-  const [first, second] = [await startModelServer({ turns }), await startModelServer({ turns })];
+test('a run in progress keeps its model when another one is saved, and the next run gets that', async () => {
+  const saved = Promise.withResolvers<void>();
+  const first = await startModelServer({
+    async turns({ body }) {
+      if (!body.stream) return { text: 'Hi' };
+      const isBegun = JSON.stringify(body.messages).includes('list_files');
+      if (!isBegun) await saved.promise;
+      return isBegun ? { text: 'Done' } : { tools: [{ name: 'list_files', input: {} }] };
+    },
+  });
+  const second = await startModelServer({ turns: () => ({ text: 'Hi' }) });
   onTestFinished(async () => void (await Promise.all([first.close(), second.close()])));
   await enter(first.url, 'x', 'm1');
   await handleSave(embedded);
-  useKivoAgentBridge.setState({ sending: true });
+  const running = say();
+  const streamed = ({ requests }: ModelServer) => requests.filter(({ body }) => body.stream);
+  await vi.waitFor(() => expect(streamed(first)).toHaveLength(1));
   await enter(second.url, 'x', 'm2');
   await handleSave(embedded);
-  useKivoAgentBridge.setState({ sending: false });
-  expect(shell.storage.get('kivoagent-model')).toBe('m2');
+  saved.resolve();
+  await running;
+  expect(streamed(first).map(({ body }) => body.model)).toEqual(['m1', 'm1']);
   await say();
-  expect(first.requests.at(-1)?.body).toMatchObject({ model: 'm1', stream: true });
-  const { _configVersion, _engineConfigVersion } = useKivoAgentBridge.getState();
-  expect(_engineConfigVersion).toBeLessThan(_configVersion);
+  expect(streamed(second).map(({ body }) => body.model)).toEqual(['m2']);
 });
 
 test('a save goes on when the screen closes, and the key is forgotten after it', async () => {
