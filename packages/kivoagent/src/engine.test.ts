@@ -603,8 +603,14 @@ test('the model gets a screenshot as a JPEG if that is smaller', async () => {
 });
 
 test('a conversation with many images sends the newest ones, also if an older version has stored it', async () => {
-  const image = (label: number) => Buffer.from(`image ${label}`).toString('base64');
-  const { say, server, home, engine } = await open((_, index) => ({ text: `Seen ${index}` }));
+  const image = (label: number) =>
+    Buffer.from(`\x89PNG\r\n\x1a\n${label}`, 'latin1').toString('base64');
+  const { say, server, home, engine } = await open(({ body }) => {
+    const said = JSON.stringify(body.messages.at(-1));
+    const [path] = /sessions[^ )]*/.exec(JSON.stringify(body)) ?? [];
+    const opens = said.includes('the first one') && path;
+    return opens ? { tools: [{ name: 'read_file', input: { path } }] } : { text: 'Seen' };
+  });
   const look = (label: number) =>
     say([
       { type: 'image', source: { type: 'base64', mediaType: 'image/png', data: image(label) } },
@@ -633,9 +639,8 @@ test('a conversation with many images sends the newest ones, also if an older ve
   expect(sent()).toEqual([4, 5, 6, 7]);
   await look(8);
   expect(sent()).toEqual([4, 5, 6, 7, 8]);
-  const [, path = ''] =
-    /an earlier image, kept as (.*?)\)/.exec(JSON.stringify(server.requests.at(-1)?.body)) ?? [];
-  expect(readFileSync(join(home, path), 'utf8')).toBe('image 0');
+  await say('Compare it with the first one');
+  expect(sent()).toContain(0);
   expect(readFileSync(log, 'utf8')).not.toContain(image(8));
 
   // The user compares what one message shows.
