@@ -126,6 +126,8 @@ test('a sentence makes an app that keeps its data, and a second one changes one 
   await chat().getByText('did not create or change any app').waitFor();
 });
 
+const outage: ModelTurn[] = Array(20).fill({ status: 503, retryAfterMs: 1 });
+
 async function answerOffer(answer: string): Promise<void> {
   const offer = desktop.shell.getByRole('form', { name: 'The task was interrupted.' });
   await offer.getByText(answer, { exact: true }).click();
@@ -159,7 +161,7 @@ test('a stopped or failed run installs nothing and leaves the earlier version ru
   await desktop.shell.getByRole('dialog').getByRole('button', { name: 'Stop' }).click();
   await expectNoTrace();
 
-  await ask('This one fails', work, { status: 400, error: 'The model refuses' });
+  await ask('This one fails', work, ...outage);
   await answerOffer('Start over');
   await expectNoTrace();
 });
@@ -167,7 +169,6 @@ test('a stopped or failed run installs nothing and leaves the earlier version ru
 test('a run that breaks off leaves the earlier version, and the next one takes up its work', async () => {
   const before = readCopy('Tally');
   const retitle = (from: string, to: string) => edit('Tally', 'index.html', `>${from}<`, `>${to}<`);
-  const outage = Array(20).fill({ status: 503, retryAfterMs: 1 });
   await ask('Call it Mugs', retitle('Cups', 'Mugs'), ...outage);
   const offer = desktop.shell.getByRole('form', { name: 'The task was interrupted.' });
   await offer.waitFor();
@@ -181,7 +182,6 @@ test('a run that breaks off leaves the earlier version, and the next one takes u
   await answerOffer('Cancel');
   await desktop.close({ keepsHome: true });
   desktop = await openScriptedChat(model, desktop.home);
-  turns.length = 0;
   await ask('What is the time?', { text: 'Noon.' });
   await chat().getByText('Noon.').waitFor();
   await expect.poll(() => readCopy('Tally')['index.html']).toContain('>Mugs<');
