@@ -20,6 +20,7 @@ const ENTRY_NUMBER = 73;
 const EXAMPLE_URL = 'https://example.com/kivostrell-self-test';
 const url = /https?:\/\/[^\s"'，。、)）】\]]+/i;
 const takesUrl = /url|uri|link|链接|网址|地址/i;
+
 export class Walk {
   readonly steps: TestStep[] = [];
   readonly findings: Finding[] = [];
@@ -103,13 +104,10 @@ export class Walk {
 
   async #fill(field: Control): Promise<void> {
     const address = isForUrl(field) ? this.#address : undefined;
-    try {
+    await this.#attempt(async () => {
       await fill(this.#page, field.id, address ?? valueFor(field));
       if (address) this.#hasTypedAddress = true;
-    } catch (error) {
-      // Something covers it, or it takes other values.
-      if (!(error instanceof Miss) || this.#page.hasHung) throw error;
-    }
+    });
   }
 
   async #press(control: Control): Promise<void> {
@@ -134,12 +132,19 @@ export class Walk {
     });
   }
 
+  /** A control may be covered, refuse the value, or be gone by now. */
+  async #attempt(work: () => Promise<void>): Promise<void> {
+    await work().catch((error) => {
+      if (!(error instanceof Miss) || this.#page.hasHung) throw error;
+    });
+  }
+
   async #act(action: string, control: Control, work: () => Promise<void>): Promise<void> {
     const { formLoads } = this.#page;
     await this.#page.do('begin', PAUSE_MS);
     // For a prompt.
     await this.#page.do('answer', ENTRY);
-    await work();
+    await this.#attempt(work);
     await this.#page.do('wait', REACTION_MS);
     await this.#page.rest();
     await this.#page.finishWork();

@@ -88,7 +88,6 @@ export class JourneyPage {
     await send('Page.setInterceptFileChooserDialog', { enabled: true });
     Object.assign(this.#copy, { replies: net, now });
     this.#release = () => {
-      this.#calls.stop();
       stopListening();
       stopAnswering();
       send('Page.removeScriptToEvaluateOnNewDocument', { identifier }).catch(() => {});
@@ -97,6 +96,7 @@ export class JourneyPage {
   }
 
   async stop(): Promise<void> {
+    this.#calls.stop();
     this.#release();
   }
 

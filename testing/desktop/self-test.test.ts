@@ -90,8 +90,11 @@ const cases: [name: string, broken: App, blocker: RegExp, working: App][] = [
     { onLoad: 'try { JSON.parse(localStorage.items).list } catch {}' },
   ],
   [
-    'throws on click',
-    { onClick: 'null.value' },
+    'throws on click once its field holds a valid number',
+    {
+      body: '<input type="number" min="80" required><button class="main">Run</button>',
+      onClick: "if (document.querySelector('input').checkValidity()) null.value",
+    },
     /^runtime-errors.*null/,
     { onClick: "alert('Done')" },
   ],

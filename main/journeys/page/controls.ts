@@ -121,7 +121,11 @@ export function createControls({ normalize, isShown, read, withDates, toPattern 
 
   /** Throws what was expected. "Delete#2" is the second "Delete". */
   const find = (kind: ControlKind, asked: string | number, near?: string): Element => {
-    if (typeof asked === 'number') return known[asked] as Element;
+    if (typeof asked === 'number') {
+      const element = known[asked];
+      if (element?.isConnected) return element;
+      throw new Error('to find the control again');
+    }
     const [, label = '', nth = 1] = /^(.+?)(?:#(\d+))?$/s.exec(withDates(asked)) ?? [];
     const wanted = normalize(label);
     const modal = topModal();
@@ -176,7 +180,7 @@ export function createControls({ normalize, isShown, read, withDates, toPattern 
       kind: element.matches(fields) ? 'field' : 'button',
       type: takesNumbers ? 'number' : type || element.localName,
       label: (namesOf(element)[0] ?? (name || element.id)).slice(0, 80),
-      names: [element.id, form?.id ?? ''].filter(Boolean),
+      names: [element.id, form?.getAttribute('id') ?? ''].filter(Boolean),
       value: value ?? element.textContent,
       min: min ?? '',
       max: max ?? '',
