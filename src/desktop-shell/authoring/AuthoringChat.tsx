@@ -1,6 +1,6 @@
 import { Button } from '@kivostrell/ui';
 import { KeyRound, TriangleAlert } from 'lucide-react';
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import { useStore } from 'zustand';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
@@ -22,6 +22,7 @@ export function AuthoringChat({ host, hidden }: { host: PageHost; hidden?: boole
   const isBusy = useStore(host.state, (state) => state.isBusy);
   const runner = useRunnerConfig(server?.agent, isBusy);
   useEffect(keepServerRunning, []);
+  const connectModel = useReturnWithModel(host, runner.config !== undefined);
   return (
     <div
       hidden={hidden}
@@ -46,7 +47,7 @@ export function AuthoringChat({ host, hidden }: { host: PageHost; hidden?: boole
           title={t('authoring.needsModel')}
           description={t('authoring.needsModelHint')}
         >
-          <Button tone="primary" onClick={() => useUIStore.getState().openKivoAgentSettings()}>
+          <Button tone="primary" onClick={connectModel}>
             {t('welcome.configure')}
           </Button>
         </PaneMessage>
@@ -57,4 +58,19 @@ export function AuthoringChat({ host, hidden }: { host: PageHost; hidden?: boole
       {!error && !runner.error && !runner.needsModel && <EarlyComposer host={host} />}
     </div>
   );
+}
+
+/** Opens the settings, which end in the main chat. Once there is a model, this chat goes on. */
+function useReturnWithModel({ appId }: PageHost, hasModel: boolean): () => void {
+  const hasLeft = useRef(false);
+  useEffect(() => {
+    if (!hasModel || !hasLeft.current) return;
+    hasLeft.current = false;
+    const { selectedKivoId, selectKivo } = useUIStore.getState();
+    if (selectedKivoId === null) selectKivo(appId);
+  }, [hasModel, appId]);
+  return () => {
+    hasLeft.current = true;
+    useUIStore.getState().openKivoAgentSettings();
+  };
 }
