@@ -362,13 +362,19 @@ test('a deletion that fails says so, and can be repeated', async () => {
   expect(existsSync(join(userData, 'apps/app.local.notes'))).toBe(false);
 });
 
-test('a framed page that crashes can be loaded again', async () => {
+test('an update keeps what was typed into a framed page, and one that crashes can be loaded again', async () => {
   const { shell } = desktop;
   const manifest = { id: 'app.local.frail', name: 'Frail' };
   await installApp(desktop, { manifest, files: { 'index.html': '<input>' } });
   await openFromSidebar('Frail');
   const frail = await findFrame('app.local.frail');
-  await frail.locator('input').waitFor();
+  await frail.locator('input').fill('typed');
+  await installApp(desktop, { manifest, files: { 'index.html': '<input><p>New</p>' } });
+  await shell.evaluate(
+    `dispatchEvent(new CustomEvent('kivostrell:app-content-updated', { detail: { appId: 'app.local.frail' } }))`,
+  );
+  await frail.getByText('New').waitFor();
+  await expect.poll(() => frail.locator('input').inputValue()).toBe('typed');
   // The test's own client takes the whole window for crashed after this.
   const [window, frame] = await Promise.all(
     [shell, frail].map((one) => shell.context().newCDPSession(one)),

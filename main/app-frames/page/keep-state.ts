@@ -17,11 +17,15 @@ export function reloadWithState<State>(
   sessionStorage.removeItem(storageKey);
   if (kept) restoreState(JSON.parse(kept));
 
-  function reload(): void {
+  function reload(isOfOlderPage: boolean): void {
     // The user would see nothing of what is typed while the page loads.
-    if (performance.now() - typedAt < pauseMs) return void setTimeout(reload, pauseMs);
+    if (performance.now() - typedAt < pauseMs) {
+      return void setTimeout(reload, pauseMs, isOfOlderPage);
+    }
     // As late as possible: the page takes keys until it goes.
-    const keep = () => sessionStorage.setItem(storageKey, JSON.stringify(readState()));
+    const keep = () => {
+      sessionStorage.setItem(storageKey, JSON.stringify({ ...readState(), isOfOlderPage }));
+    };
     addEventListener('pagehide', keep, { once: true });
     location.reload();
   }
@@ -29,5 +33,5 @@ export function reloadWithState<State>(
     typedAt = performance.now();
   };
   addEventListener('keydown', noteTyping, { capture: true, passive: true });
-  bridge.on('kivo:reload', reload);
+  bridge.on('kivo:reload', (hasNewVersion) => reload(hasNewVersion === true));
 }

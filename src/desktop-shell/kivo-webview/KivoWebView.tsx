@@ -44,7 +44,7 @@ export function KivoWebView({ html, onViewNeeded, ...props }: KivoWebViewProps) 
     );
   }
   if ('error' in page) throw page.error;
-  return <AppFrame key={page.loadId} address={page.address} {...props} />;
+  return <AppFrame {...page} {...props} />;
 }
 
 /** Prepares the page again only when it, its libraries or the app's files have changed. */
@@ -78,8 +78,14 @@ function usePreparedPage(
   return page;
 }
 
-function AppFrame(props: Omit<KivoWebViewProps, 'html' | 'onViewNeeded'> & { address: string }) {
-  const { address, manifest, theme, isSuspended } = props;
+interface AppFrameProps extends Omit<KivoWebViewProps, 'html' | 'onViewNeeded'> {
+  address: string;
+  /** When it changes, the frame loads its page again. */
+  loadId: string;
+}
+
+function AppFrame({ address, loadId, manifest, theme, isSuspended }: AppFrameProps) {
+  const shownLoadId = useRef(loadId);
   const locale = useUIStore((state) => toEngineLocale(state.locale));
   const frame = useRef<HTMLIFrameElement>(null);
   const link = useRef<FrameLink>(undefined);
@@ -97,6 +103,11 @@ function AppFrame(props: Omit<KivoWebViewProps, 'html' | 'onViewNeeded'> & { add
     }
     return link.current?.close;
   }, [manifest.id]);
+  useEffect(() => {
+    if (shownLoadId.current === loadId) return;
+    shownLoadId.current = loadId;
+    link.current?.loadNewVersion();
+  }, [loadId]);
   useEffect(() => link.current?.setSuspended(isSuspended), [isSuspended]);
   useEffect(() => {
     link.current?.push('kivo:theme', buildThemeTokens(theme, manifest.color));

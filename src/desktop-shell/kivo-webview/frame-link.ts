@@ -11,12 +11,15 @@ import { desktopAPI } from '../../desktop-api.ts';
 
 interface DocumentLink {
   push(channel: string, payload: unknown): void;
+  isOpen(): boolean;
   close(): void;
 }
 
-export interface FrameLink extends DocumentLink {
+export interface FrameLink extends Pick<DocumentLink, 'push' | 'close'> {
   /** For as long as the user can't see the app: its media pause, and it misses socket messages. */
   setSuspended(isSuspended: boolean): void;
+  /** What the user has typed into the page stays. */
+  loadNewVersion(): void;
 }
 
 /** Serves each document that the frame loads from the app's origin, and no other. */
@@ -47,6 +50,11 @@ export function linkFrame(
       if (next === isSuspended) return;
       isSuspended = next;
       current?.push('kivo:visibility', { visible: !next });
+    },
+    loadNewVersion() {
+      if (current?.isOpen()) current.push('kivo:reload', true);
+      // A page that is still loading may be the former one.
+      else frame.src = String(frame.src);
     },
     close() {
       removeEventListener('message', onHello);
@@ -99,10 +107,12 @@ function linkDocument(port: MessagePort, appId: string, host: FrameHost): Docume
     }
   };
 
+  let isOpen = true;
   function close(): void {
+    isOpen = false;
     port.close();
     stopPushes?.();
     api?.detach?.(documentId);
   }
-  return { push, close };
+  return { push, isOpen: () => isOpen, close };
 }
