@@ -42,7 +42,7 @@ export async function playRestlessUser(options: Play) {
 
   const check = async (list: typeof rules) => {
     for (const [rule, findProblem] of Object.entries(list)) {
-      const problem = await inTime(findProblem(user), 150_000).catch(String);
+      const problem = await inTime(findProblem(user), 300_000).catch(String);
       if (problem) complain(rule, problem);
     }
   };

@@ -13,7 +13,9 @@ export const rules: Record<string, Rule> = {
       const rows = desktop.shell.locator(
         '[data-app]:not([data-app*=".app-"], [data-app*=browser])',
       );
-      return (await rows.allInnerTexts()).map((text) => text.trim().split('\n')[0]).sort();
+      // An app without an icon has its first letter there.
+      const nameIn = (text: string) => text.split('\n').find((line) => line.trim().length > 1);
+      return (await rows.allInnerTexts()).map(nameIn).sort();
     };
     const seen = await eventually(read, (names) => same(names, wanted));
     return same(seen, wanted) ? undefined : `${seen} instead of ${wanted}`;
@@ -135,13 +137,20 @@ async function readChat({ desktop }: RestlessUser): Promise<string[]> {
 }
 
 /** What the app builder's chat holds, once nobody works on the app. */
-async function readTranscript({ desktop }: RestlessUser, appId: string) {
+async function readTranscript(user: RestlessUser, appId: string) {
+  const { shell } = user.desktop;
   const read = () =>
-    desktop.shell.evaluate(
+    shell.evaluate(
       (id) =>
         ['transcript', 'active_run'].map((name) => localStorage[`kivostrell_sdk_${name}:${id}`]),
       appId,
     );
+  const [, run] = await read();
+  // A restart has closed the chat, which follows its run again once the user opens it.
+  if (run && (await shell.locator(`iframe[data-chat-of="${appId}"]`).count()) === 0) {
+    await user.tryClick(user.row(appId));
+    await user.enterEditor();
+  }
   const [transcript = '[]'] = await eventually(read, ([items, run]) => items && !run, 120_000);
   return JSON.parse(transcript) as { type: string }[];
 }
