@@ -340,7 +340,7 @@ test('an edit that ends behind a collapsed chat leaves an unread mark', async ()
   await button('Collapse editor').waitFor();
 });
 
-test('a refused key ends the creation with its reason, and never shows the key', async () => {
+test('a refused key ends the creation with its reason, never shows the key, and the next message goes on', async () => {
   agentTurns = [
     { status: 503, retryAfterMs: 4000 },
     { status: 401, error: `invalid api key ${apiKey}` },
@@ -354,6 +354,10 @@ test('a refused key ends the creation with its reason, and never shows the key',
   await takeScreenshot('refused');
   expect(await chat().locator('body').innerText()).not.toContain(apiKey);
   await expect.poll(() => button('Create App').isEnabled()).toBe(true);
+
+  agentTurns = writePage(counterPage());
+  await sendEdit('I have a new one, carry on');
+  await untilEditor();
 });
 
 test('deleting a draft stops its run', async () => {

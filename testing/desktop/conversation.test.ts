@@ -98,6 +98,24 @@ test('an answer that the end of the program or of its engine cut off can be cont
   await see('The task was interrupted. Continue?');
 });
 
+test('a refusal names its cause and the next step, and the next message goes on', async () => {
+  await open([
+    { text: 'I will look at your budget.', tools: [{ name: 'list_files', input: {} }] },
+    { status: 402, error: 'Insufficient Balance' },
+    { text: 'Here is your budget.' },
+  ]);
+  await say(desktop.shell, 'Make me a budget');
+  await see('The credit with the model service is used up.');
+  await see('Top it up or choose another model');
+  await see('Insufficient Balance');
+  // Nothing covers the menu with the other models.
+  await desktop.shell.getByRole('button', { name: /^Switch the model/ }).waitFor();
+  await restart();
+  await say(desktop.shell, 'I have paid now');
+  await see('Here is your budget.');
+  expect(JSON.stringify(model.requests.at(-1)?.body)).toContain('Make me a budget');
+});
+
 test('a repeated send stays in the draft, and a reload closes a permission request', async () => {
   const readOutside = { name: 'read_file', input: { path: import.meta.filename } };
   await open([{ tools: [waitForRelease] }, { text: 'Rested.' }, { tools: [readOutside] }]);
