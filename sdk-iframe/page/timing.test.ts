@@ -265,35 +265,48 @@ test('after a reload, the queue follows the resumed run; without one, its messag
   expect([later.server.starts, later.owed()]).toEqual([[], '']);
 });
 
-test('whatever the user says after a run was cut short goes to the agent, with the attachments of the open request', async () => {
-  const page = await openPage();
-  const stop = async () => {
-    page.post({ type: 'abort' });
+test.each(['a stop', 'a refusal', 'a restart'])(
+  'whatever the user says after %s goes to the agent, with the attachments of the open request',
+  async (reason) => {
+    let page = await openPage();
+    const refused = { isError: true, resultText: '额度已经用完。', outcome: 'failed' } as const;
+    const cutShort = async () => {
+      if (reason === 'a refusal') await page.server.emit({ event: 'cli_done', data: refused });
+      else page.post({ type: 'abort' });
+      await pass();
+    };
+    page.post({ type: 'send', prompt: '把标题改成红色', localPaths: ['/sketch.png'] });
     await pass();
-  };
-  page.post({ type: 'send', prompt: '把标题改成红色', localPaths: ['/sketch.png'] });
-  await pass();
-  await stop();
-  const nextSentences = [
-    'yes, carry on',
-    'I have paid now',
-    "I've topped up my account, please finish it",
-    'and make the header blue too',
-    'what happened?',
-    'ok',
-    '好了，接着做吧',
-    '我已经换了一个模型',
-    'weiter bitte',
-    '把标题改成红色',
-  ];
-  for (const prompt of nextSentences) {
-    await page.send(prompt);
-    await stop();
-  }
-  const [, ...starts] = page.server.starts;
-  expect(starts.map(({ prompt }) => prompt)).toEqual(nextSentences);
-  for (const { localPaths, prompt } of starts) expect(localPaths, prompt).toContain('/sketch.png');
-});
+    await page.server.emit(text('我先看看标题。'));
+    await cutShort();
+    if (reason === 'a restart') {
+      const snapshot = page.received.findLast((one) => one.type === 'transcript_snapshot');
+      page = await openPage({ transcriptSnapshot: snapshot?.messages });
+    }
+    const nextSentences = [
+      'yes, carry on',
+      'I have paid now',
+      "I've topped up my account, please finish it",
+      'and make the header blue too',
+      'what happened?',
+      'ok',
+      '好了，接着做吧',
+      '我已经换了一个模型',
+      'weiter bitte',
+      '把标题改成红色',
+    ];
+    for (const prompt of nextSentences) {
+      await page.send(prompt);
+      await cutShort();
+    }
+    const starts = page.server.starts.slice(-nextSentences.length);
+    // The older ones are repeated before it, once the context no longer holds them.
+    expect(starts.map(({ prompt }) => prompt.split('\n\n').at(-1))).toEqual(nextSentences);
+    for (const { localPaths, prompt } of starts) {
+      expect(localPaths, prompt).toContain('/sketch.png');
+    }
+  },
+);
 
 test('a file does not replace one of the same name that an earlier message brought', async () => {
   const page = await openPage();
