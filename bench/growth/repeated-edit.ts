@@ -21,10 +21,12 @@ export function repeatedEdit(): Promise<Growth> {
     for (let edit = 0; edit <= EDITS; edit++) {
       const bytes = zipOf(sampleFiles({}, { ...files, 'index.html': `Version ${edit}` }));
       const request = requestFor(bytes, { hooks: { confirmReplacement: () => true } });
-      const start = performance.now();
+      // Unlike the elapsed time, other processes do not stretch it much.
+      const start = process.cpuUsage();
       const result = await installService.installArtifact(request);
       await whenArchived(sampleAppId);
-      times.push(performance.now() - start);
+      const { user, system } = process.cpuUsage(start);
+      times.push((user + system) / 1000);
       if (!result.ok) throw new Error(result.error.message);
     }
     // The first install replaces nothing, and the first edit finds an empty archive.
@@ -35,7 +37,7 @@ export function repeatedEdit(): Promise<Growth> {
     return {
       step: `the second and the ${EDITS}th edit of an app of 40 MB`,
       costs,
-      unit: 'ms',
+      unit: 'ms of CPU time',
       limit: 1.2,
     };
   });
