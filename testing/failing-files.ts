@@ -211,6 +211,8 @@ function makeHandle(fd: number): object {
   return {
     fd,
     close: async () => fs.closeSync(fd),
+    [Symbol.asyncDispose]: async () => fs.closeSync(fd),
+    read: async (buffer: Uint8Array) => ({ bytesRead: fs.readSync(fd, buffer), buffer }),
     readFile: async (encoding: 'utf8') => fs.readFileSync(fd, { encoding }),
     stat: async () => fs.fstatSync(fd),
     sync: async () => fs.fsyncSync(fd),
