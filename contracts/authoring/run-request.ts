@@ -87,6 +87,8 @@ export type RunResult = {
   isError: boolean;
   resultText: string;
   outcome: RunOutcome;
+  /** The model service does not accept what the request says. */
+  isContentRefused?: true;
   /** Present once the run has installed something. */
   installedAppId?: string;
 };

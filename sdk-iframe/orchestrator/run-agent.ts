@@ -10,7 +10,7 @@ import {
   ORCHESTRATOR_MARKER,
   parseOrchestratorLine,
 } from '../../contracts/authoring/orchestrator-events.ts';
-import { explainModelFailure } from '../../contracts/engine/model-failure.ts';
+import { explainModelFailure, findModelFailure } from '../../contracts/engine/model-failure.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { buildAgentEnv } from '../children/agent-env.ts';
 import { runCliJsonCommand } from '../children/run-cli.ts';
@@ -58,6 +58,7 @@ export async function runAgent(run: OrchestratorRun, job: AgentJob): Promise<Age
     if (event.kind === 'error') {
       reportedError = event.message ?? '';
       cause = explainModelFailure(reportedError, event.code, run.locale);
+      run.isContentRefused = findModelFailure(reportedError, event.code) === 'refusedContent';
     }
     try {
       if (cause) timeline.showWithDetails(cause, reportedError, true);

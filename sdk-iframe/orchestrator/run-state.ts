@@ -27,6 +27,7 @@ export interface OrchestratorRun extends RunOrder, DeliveryTarget {
   unfinishedWork: UnfinishedWork | undefined;
   /** The journeys file that the run began with. */
   journeysBefore: string | undefined;
+  isContentRefused: boolean;
   /** From the first `deliver` on, the branch copy may hold this run's work. */
   hasBegunInstall: boolean;
 }

@@ -73,6 +73,7 @@ async function superviseRun(
     say: (line) => timeline.say(line),
     unfinishedWork: undefined,
     journeysBefore: undefined,
+    isContentRefused: false,
     hasBegunInstall: false,
   };
 
@@ -111,7 +112,13 @@ function finishRun(run: OrchestratorRun, { outcome, isError, text, cause, detail
   else if (isError || outcome === 'delivered') run.say(`${isError ? '⚠️' : '✓'} ${text}`);
   const isInstalled = run.hasBegunInstall && server.installedApps.getInstalledAppReference(appId);
   const resultText = cause ? `${cause} ${text}` : text;
-  const result: RunResult = { isError, resultText, outcome };
+  const isContentRefused = isError && run.isContentRefused;
+  const result: RunResult = {
+    isError,
+    resultText,
+    outcome,
+    ...(isContentRefused && { isContentRefused }),
+  };
   run.emit('cli_done', {
     ...result,
     ...(isInstalled && { installedAppId }),

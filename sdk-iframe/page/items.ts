@@ -1,6 +1,7 @@
 // Small reads and edits of the transcript that several modules need.
 import type { TranscriptTurn } from '../../contracts/authoring/run-request.ts';
 import { listOf, recordOf, textOf } from '../../contracts/records.ts';
+import { acceptedItems } from './refused-messages.ts';
 import { getState, markChanged, transcript } from './state.ts';
 import { t } from './texts/catalog.ts';
 import {
@@ -72,7 +73,7 @@ export function addChatReply(text: string, cardKey = `local-chat-${Date.now()}`)
 
 /** The end of the conversation, for a model request. */
 export const getRecentConversationContext = (): TranscriptTurn[] =>
-  transcript.getMessages().flatMap(turnsOf).slice(-maxContextTurns);
+  acceptedItems().flatMap(turnsOf).slice(-maxContextTurns);
 
 /** The agent's question card in words. */
 export const describeQuestion = ({ title, rationale, options }: Fields): string =>

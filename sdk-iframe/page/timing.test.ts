@@ -308,6 +308,34 @@ test.each(['a stop', 'a refusal', 'a restart'])(
   },
 );
 
+test('what the model service refuses to read is not sent again, except to another model', async () => {
+  const page = await openPage();
+  const { setState } = await import('./state.ts');
+  const refuse = async (prompt: string) => {
+    await page.send(prompt);
+    const data = { isError: true, resultText: '', outcome: 'failed', isContentRefused: true };
+    await page.server.emit({ event: 'cli_done', data } as RunEventDraft);
+  };
+  const sent = () => JSON.stringify(page.server.starts.at(-1));
+  await page.send('把标题改成红色');
+  await page.server.emit(delivered);
+  await refuse('把标题改成血腥的');
+  await page.send('那就改成好听的');
+  expect([sent().includes('血腥'), sent().includes('红色')]).toEqual([false, true]);
+
+  setState(({ config }) => ({ config: { ...config, route: { model: 'other' } } }));
+  await page.server.emit(delivered);
+  await page.send('把标题改短一点');
+  expect(sent()).toContain('血腥');
+  await page.server.emit(delivered);
+
+  // Neither message is at fault, so it must be something before them.
+  await refuse('把标题改大');
+  await refuse('把标题改小');
+  await page.send('把标题改成蓝色');
+  expect(sent()).not.toMatch(/血腥|红色|改大/);
+});
+
 test('a file does not replace one of the same name that an earlier message brought', async () => {
   const page = await openPage();
   const { stageChosenFiles } = await import('./composer/input.ts');

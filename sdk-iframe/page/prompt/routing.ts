@@ -3,11 +3,12 @@
 import { foldWhitespace } from '../../../contracts/authoring/request-text.ts';
 import { CHAT_ANSWER_APOLOGY } from '../../../contracts/authoring/run-request.ts';
 import type { DescribedElement } from '../../../contracts/element-block.ts';
-import { explainModelFailure } from '../../../contracts/engine/model-failure.ts';
+import { explainModelFailure, findModelFailure } from '../../../contracts/engine/model-failure.ts';
 import { isOneOf } from '../../../contracts/records.ts';
 import { postToHost } from '../host/channel.ts';
 import { addChatReply, addNotice } from '../items.ts';
 import { settleMessages } from '../owed-messages.ts';
+import { markRefusedMessage } from '../refused-messages.ts';
 import { callRouting } from '../server-api.ts';
 import { editsExistingApp, getState, type Job, watchConversation, whileWaiting } from '../state.ts';
 import { t } from '../texts/catalog.ts';
@@ -61,8 +62,9 @@ export async function answerAsChat(
     addChatReply(answer || route.reply || CHAT_ANSWER_APOLOGY[getState().locale]);
     // Trying again does not help with a refused key, so the user must see why it failed.
     if (error) {
-      const reason = explainModelFailure(error, undefined, getState().locale);
-      addNotice(reason ?? t('chat.reason', { reason: error }), 'error');
+      const cause = explainModelFailure(error, undefined, getState().locale);
+      addNotice([cause, t('chat.reason', { reason: error })].filter(Boolean).join(' '), 'error');
+      if (findModelFailure(error) === 'refusedContent') markRefusedMessage();
     }
   }
   postToHost({ type: 'chat_done' });

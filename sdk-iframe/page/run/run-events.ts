@@ -11,6 +11,7 @@ import {
 import { postToHost } from '../host/channel.ts';
 import { upsertNotice } from '../items.ts';
 import { settleMessages } from '../owed-messages.ts';
+import { markRefusedMessage } from '../refused-messages.ts';
 import { getState, type Run, setState, transcript } from '../state.ts';
 import { getLocale, t } from '../texts/catalog.ts';
 import { addCliText, addResultText, finishCliToolUse, upsertCliToolUse } from './cli-events.ts';
@@ -44,6 +45,7 @@ export function applyRunEvent(run: Run, { event, data }: RunEvent): RunEnd | und
     case 'cli_done':
       run.isOrchestrator = true;
       addResultText(run, data.resultText);
+      if (data.isContentRefused) markRefusedMessage();
       return endOfCliRun(data);
     case 'message':
       run.isOrchestrator = false;

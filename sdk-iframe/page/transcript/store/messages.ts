@@ -30,6 +30,8 @@ export interface UserMessage {
   localPaths?: string[];
   /** It answered a question of the agent's. */
   isAnswer?: true;
+  /** The model that does not accept what it says, and no longer gets it. */
+  refusedBy?: string;
   /** What the agent is to be asked, until a run has taken it or the user has got an answer. */
   pendingPrompt?: string;
 }
