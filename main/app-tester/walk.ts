@@ -10,6 +10,8 @@ import type { TestedPage } from './tested-page.ts';
 
 /** Without the time in which the app downloads or converts something. */
 const MAX_WALK_MS = 2_500;
+/** However slow the computer is. */
+const MIN_ACTIONS = 10;
 /** In the page's own time, in which many apps wait for a pause before they save or search. */
 const REACTION_MS = 500;
 /** To get back to a control that another one had shown. */
@@ -63,7 +65,7 @@ export class Walk {
     const spentMs = () => performance.now() - this.#page.workedMs;
     const end = spentMs() + MAX_WALK_MS;
     let last: Control | undefined;
-    while (spentMs() < end) {
+    for (let count = 0; count < MIN_ACTIONS || spentMs() < end; count++) {
       const controls = await this.#page.do('list');
       const buttons = controls.filter(isButton);
       if (buttons.some((one) => !this.#openers.has(keyOf(one)))) {
@@ -80,13 +82,16 @@ export class Walk {
       const field = empty.find(({ options }) => options.length === 0);
       if (next) await this.#press(next);
       else if (field && buttons.length === 0) await this.#pressEnter(field);
-      else break;
+      else return this.#checkCovers();
       last = next;
     }
+  }
+
+  /** Only once each button has been tried: on a slow computer, the walk ends before. */
+  #checkCovers(): void {
     const [cover] = this.#covers.values();
-    if (cover && !this.#hasReached) {
-      this.add({ kind: 'covered', subject: cover, isDoubtful: this.#page.wasHeldBack });
-    }
+    if (!cover || this.#hasReached) return;
+    this.add({ kind: 'covered', subject: cover, isDoubtful: this.#page.wasHeldBack });
   }
 
   /** One that was not pressed yet, or one behind which there is such a button. */
