@@ -49,7 +49,7 @@ const patterns: [RegExp, RefusalCode][] = [
     'tools_unsupported',
   ],
   [
-    /model.?not.?found|model\b.{0,80}\b(?:not found|not exist|unknown|not supported)|(?:unknown|invalid|no such|access to|not a valid) model|模型.{0,20}(?:不存在|无可用)/i,
+    /model.?not.?found|model\b.{0,80}\b(?:not found|not exist|unknown|not supported)|(?:unknown|invalid|no such|access to|not a valid) model|模型不存在/i,
     'model_not_found',
   ],
   [
@@ -61,7 +61,6 @@ const patterns: [RegExp, RefusalCode][] = [
     /fetch failed|connection (?:to|error|refused)|network error|econn|enotfound|eai_again|socket hang/i,
     'api_connection_error',
   ],
-  [/invalid.?request|bad request/i, 'invalid_request_error'],
 ];
 
 const codesByStatus: Record<number, RefusalCode> = {
@@ -80,7 +79,9 @@ const codesByStatus: Record<number, RefusalCode> = {
 export function readRefusal(text: string, status = statusIn(text)): RefusalCode | undefined {
   if (status === 402) return 'insufficient_credit';
   const found = patterns.find(([pattern]) => pattern.test(text))?.[1];
-  if (found || status < 400) return found;
+  if (found) return found;
+  if (status < 400)
+    return /invalid.?request|bad request/i.test(text) ? 'invalid_request_error' : undefined;
   return codesByStatus[status] ?? (status < 500 ? 'invalid_request_error' : 'service_unavailable');
 }
 

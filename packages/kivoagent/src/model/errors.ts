@@ -124,10 +124,8 @@ export const isLasting = (error: ModelError | undefined): boolean =>
 
 /** A later retry can fix these errors; the others need another key, model or message. */
 const recoverable: ReadonlySet<EngineErrorCode> = new Set([
-  'rate_limit_error',
+  ...transient,
   'upstream_timeout',
-  'api_connection_error',
-  'service_unavailable',
   'run_in_progress',
 ]);
 
