@@ -21,7 +21,7 @@ import { createTerminalProvider } from './programs/terminal-provider.ts';
 import { emitKivoAgentBootstrap } from './side-channels.ts';
 
 let latest: KivoAgentEngine | undefined;
-/** Survives an engine replacement, as do the processes running in it. */
+/** Survives the engine, as do the processes running in it. */
 const terminalProvider = createTerminalProvider(() => latest?.getShellProfile());
 
 export async function createEngine(

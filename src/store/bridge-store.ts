@@ -54,7 +54,7 @@ export interface KivoAgentBridgeState {
   resumableAppId: string | null;
   /** The chat of the run in flight. */
   activeAgentId: string;
-  /** Incremented whenever the stored route changes; a run restarts the engine when the two differ. */
+  /** Incremented whenever the stored route changes. The next run gives it to the engine if they differ. */
   _configVersion: number;
   _engineConfigVersion: number;
 }
