@@ -299,6 +299,7 @@ test.each(['a stop', 'a refusal', 'a restart'])(
       await page.send(prompt);
       await cutShort();
     }
+    await page.send('谢谢', '先别改，为什么失败了');
     const starts = page.server.starts.slice(-nextSentences.length);
     // The older ones are repeated before it, once the context no longer holds them.
     expect(starts.map(({ prompt }) => prompt.split('\n\n').at(-1))).toEqual(nextSentences);

@@ -24,7 +24,12 @@ import {
   requestConfirmation,
   shouldAskBeforeCreate,
 } from './create-confirmation.ts';
-import { isAcknowledgement, localChatOnlyReply, withChoiceConstraint } from './local-route.ts';
+import {
+  classifyLocalPromptRoute,
+  isAcknowledgement,
+  localChatOnlyReply,
+  withChoiceConstraint,
+} from './local-route.ts';
 import { handlePlanTextReply } from './plan-actions.ts';
 import { findOpenRequests } from './requests.ts';
 import { answerAsChat, resolveRoute } from './routing.ts';
@@ -93,7 +98,9 @@ async function handleMessage(
   };
   if (mayAnswer && takeOpenQuestion()) return goOn(t('prompts.typedAnswer', { prompt }));
   if (isRunning) return submit(withChoiceConstraint(prompt));
-  if (mayAnswer && isWorkCutShort() && !getState().pendingCreate) {
+  const isOnlyTalk = classifyLocalPromptRoute(prompt, editsExistingApp()) === 'chat_only';
+  const mayGoOn = isAcknowledgement(prompt) || !isOnlyTalk;
+  if (mayGoOn && isWorkCutShort() && !getState().pendingCreate) {
     const earlier = findOpenRequests(messages?.[0]);
     const text = withChoiceConstraint(prompt);
     return goOn(editsExistingApp() ? text : resumeCreation(text, earlier), earlier);
