@@ -112,12 +112,15 @@ export interface PackageTransferCalls {
   ) =>
     | { ok: true; appId: string; registryRev?: number; manifestPreview: ManifestPreview }
     | ImportFailure;
-  /** Whether an app would get the data that another one left under its id when the user deleted it. */
-  'kivo:import:inherits-data': (app: {
-    appId: string;
-    manifest: Record<string, unknown>;
-    lineage: string | undefined;
-  }) => boolean;
+  /** The single-file package of older versions, with its settings filled in. */
+  'kivo:import:legacy:install': (bundle: {
+    manifest: Record<string, unknown> & { id: string };
+    html: string;
+    meta?: unknown;
+    dna?: unknown;
+    setup?: unknown;
+    session?: unknown;
+  }) => ReturnType<PackageTransferCalls['kivo:import:v2:install']>;
   /** Unpacks into a new container, bypassing the install transaction and its hooks. */
   'kivo:import:v2:unpack': (
     bytes: Uint8Array,
@@ -146,7 +149,7 @@ export const packageTransferApi = {
   kivoImportV2PeekCapabilities: call('kivo:import:v2:peek-capabilities'),
   kivoImportV2Install: call('kivo:import:v2:install'),
   kivoImportV2Unpack: call('kivo:import:v2:unpack'),
-  kivoImportInheritsData: call('kivo:import:inherits-data'),
+  kivoImportLegacyInstall: call('kivo:import:legacy:install'),
   kivoReadTree: call('kivo:read-tree'),
   installConsentReply: call('kivo:install:consent-reply'),
   onInstallConsentRequest: on('kivo:install:consent-request'),

@@ -158,7 +158,7 @@ const ways: [string, questions: number, put: () => Promise<unknown>][] = [
     1,
     () => {
       const manifest = JSON.parse(`${hostileFiles()['manifest.json']}`);
-      return installService.installLegacy({ appId, html: '', manifest });
+      return installService.installLegacy({ html: '', manifest });
     },
   ],
 ];

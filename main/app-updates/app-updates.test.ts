@@ -377,7 +377,7 @@ describe("the source's app id", () => {
     await importApp({ update_source: githubSource });
     // The single-file packages of older versions have short ids.
     const manifest = { id: 'notes', version: '1.0.0', update_source: githubSource };
-    await installService.installLegacy({ appId: 'notes', html: 'v1.0.0', manifest });
+    await installService.installLegacy({ html: 'v1.0.0', manifest }, { isShippedPreset: true });
     release('1.1.0', { id: 'com.ada.notes' });
     for (const update of await poll()) {
       const { app_id } = update;

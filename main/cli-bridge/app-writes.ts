@@ -136,8 +136,11 @@ async function installPage(request: BridgeRequest) {
     throw invalid('an install needs kivoPackage, or appId, html and manifest');
   }
   checkCreate(request, appId);
-  const result = await installService.installLegacy({ appId, html, manifest });
-  if (!result.ok) throw new BridgeError(500, `E_IO: ${result.error}`);
+  const result = await installService.installLegacy(
+    { html, manifest: { ...manifest, id: appId } },
+    { isShippedPreset: true },
+  );
+  if (!result.ok) throw new BridgeError(500, `E_IO: ${result.error.message}`);
   return { appId, installMode: 'main' as const };
 }
 

@@ -1,6 +1,7 @@
-import { existsSync, readdirSync, statSync, utimesSync } from 'node:fs';
+import { existsSync, readdirSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { readDnaRegistry } from '../../contracts/identity-db/registry.ts';
 import { useInstallFolders } from '../../testing/install-folders.ts';
@@ -21,6 +22,7 @@ import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
 import { closeAppIndex, loadAllAppIndex } from '../app-index/index-database.ts';
 import { scanAppsIndex } from '../app-index/scanner.ts';
 import { getShadowEntry, removeShadowEntry } from '../app-index/shadow-registry.ts';
+import { setDesktop } from '../core/desktop.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { readRuntimeState, writeRuntimeState } from '../runtime/runtime-state-store.ts';
 import { getRuntimeJobScheduler } from '../runtime/services.ts';
@@ -455,16 +457,46 @@ test('state is migrated in a child process, and stays untouched if that fails', 
   await expect(hanging).rejects.toThrow('timed out');
 });
 
-test('a legacy bundle keeps its bare id and becomes the main copy', async () => {
+test('a legacy bundle keeps its bare id, and as a preset becomes the main copy', async () => {
   await useInstallFolders();
   const manifest = { id: 'clock', version: '1.0.0', name: { en: 'Clock' } };
-  const bundle = { appId: 'clock', html: 'tick', manifest, dna: { seed: {} } };
-  expect(await installService.installLegacy(bundle)).toEqual({ ok: true });
+  const bundle = { html: 'tick', manifest, dna: { seed: {} } };
+  const preset = { isShippedPreset: true };
+  expect(await installService.installLegacy(bundle, preset)).toMatchObject({ ok: true });
   expect(container('clock')).toMatchObject({
     'main/index.html': 'tick',
     'branch/index.html': 'tick',
   });
   expect(getShadowEntry('clock')).toMatchObject({ name: 'Clock', app_version: '1.0.0' });
+});
+
+test('a single-file package replaces only the same app, and its changes only if the user agrees', async () => {
+  await useInstallFolders();
+  const message = vi.fn(async () => ({ button: 0 }));
+  setDesktop({ dialogs: { message } } as unknown as Desktop);
+  onTestFinished(() => setDesktop(undefined));
+  const install = async (html: string, name: string, dna_id?: string, id = 'notes') => {
+    const result = await installService.installLegacy({
+      html,
+      manifest: { id, name },
+      meta: { dna_id },
+    });
+    return result.ok ? result.app_id : result.error.code;
+  };
+  expect(await install('1', 'Notes', 'a')).toBe('notes');
+  expect(await install('2', 'Diary', 'a')).toBe('notes');
+  const beside = await install('3', 'Notes', 'b');
+  expect(beside).toMatch(/^notes-\w+$/);
+  expect(container(beside)).toMatchObject({ 'branch/index.html': '3' });
+  for (const reserved of ['browser', 'main-chat']) {
+    expect(await install('4', 'Nice', 'a', reserved)).toMatch(`${reserved}-`);
+  }
+  expect(message).not.toHaveBeenCalled();
+
+  writeFileSync(join(resolveAppDir('notes'), 'index.html'), 'mine');
+  await install('5', 'Notes', 'a');
+  expect(message).toHaveBeenCalledOnce();
+  expect(container('notes')).toMatchObject({ 'branch/index.html': 'mine' });
 });
 
 test('probing a package reports the failed check and installs nothing', async () => {

@@ -55,9 +55,20 @@ function findReleaseSource(request: InstallRequest): Release['source'] | undefin
   return isShippedPreset ? 'preset' : 'import';
 }
 
-async function installLegacy(
+/** The single-file package of older versions. Never throws. */
+function installLegacy(
   bundle: LegacyBundle,
-): Promise<{ ok: true } | { ok: false; error: string }> {
-  const result = await installLegacyBundle(bundle, buildInstallHooks());
-  return result.ok ? { ok: true } : { ok: false, error: result.error.message };
+  { isShippedPreset = false } = {},
+): Promise<InstallResult> {
+  const placement: PlacementRequest = isShippedPreset
+    ? { mode: 'main', release: { source: 'preset' } }
+    : { mode: 'branch', release: { source: 'import' } };
+  const asks = !isShippedPreset;
+  const policy = { placement, isShippedPreset, mayCoexist: asks, asksWhetherSame: asks };
+  const hooks = buildInstallHooks();
+  return installLegacyBundle(
+    bundle,
+    policy,
+    asks ? hooks : { ...hooks, confirmDowngrade: () => true },
+  );
 }

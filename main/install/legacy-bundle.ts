@@ -1,61 +1,64 @@
-// Installs the single-file JSON format of older versions. It keeps its bare id and is not validated.
-import type { InstallResult } from '../../contracts/install/records.ts';
+// The single-file JSON format of older versions. Its app keeps its bare id, and is not validated.
+
+import { BROWSER_KIVOAPP_IDS } from '../../contracts/browser/app-ids.ts';
+import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
+import type { InstallResult, StagedPackage } from '../../contracts/install/records.ts';
+import { toFolderSafeAppId } from '../../contracts/package/app-id.ts';
+import { lineageOf } from '../../contracts/package/lineage.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
-import { stopAppWork } from '../app-home/app-work.ts';
-import { withContainerLock } from '../app-home/container-lock.ts';
-import { attempt } from './failure.ts';
-import { removeTree } from './file-tree.ts';
 import type { InstallHooks } from './hooks.ts';
 import { describePackage, readAnyManifest } from './package-record.ts';
-import { placePackage, rollBack } from './placement.ts';
+import { findInstalledApp, type Incoming, idBeside } from './same-id.ts';
 import { rebrand, writeTextFiles } from './staging.ts';
-import { createStagingDir } from './work-folders.ts';
+import { type InstallPolicy, installStaged } from './transaction.ts';
 
 export interface LegacyBundle {
-  appId: string;
+  manifest: Record<string, unknown> & { id: string };
   html: string;
-  /** With the bundle's `meta` merged in. */
-  manifest: Record<string, unknown>;
+  meta?: unknown;
   dna?: unknown;
   setup?: unknown;
   session?: unknown;
 }
 
-/** Installs into the main copy; what the user has changed is kept. Never throws. */
-export async function installLegacyBundle(
+/**
+ * The agent of the built-in Browser acts with the user's sign-ins, and the main chat's runs carry an
+ * app id too. Only a package that ships with the program may have such an id.
+ */
+const reservedIds: readonly string[] = [...BROWSER_KIVOAPP_IDS, MAIN_CHAT_APP_ID];
+
+/** Never throws. */
+export const installLegacyBundle = (
   bundle: LegacyBundle,
+  policy: InstallPolicy,
   hooks: InstallHooks,
-): Promise<InstallResult> {
-  const { appId } = bundle;
-  let stagingDir: string | undefined;
-  try {
-    stagingDir = await createStagingDir();
-    await writeTextFiles(layOutFiles(bundle), stagingDir);
-    await rebrand(stagingDir);
-    const manifest = readAnyManifest(stagingDir) ?? {};
-    const texts = { name: plainText(manifest.name), description: plainText(manifest.description) };
-    const pkg = describePackage(appId, { ...manifest, ...texts }, stagingDir);
-    await stopAppWork(appId, 'install');
-    return await withContainerLock(appId, () =>
-      placePackage(
-        pkg,
-        { mode: 'main', release: { source: 'preset' } },
-        hooks,
-        async ({ loses }) => {
-          if (loses) throw new Error('the app has changes of its user in both copies');
-        },
-      ),
-    );
-  } catch (error) {
-    return await rollBack(error, hooks, appId);
-  } finally {
-    await attempt('removing the staging folder', () => stagingDir && removeTree(stagingDir));
-  }
+): Promise<InstallResult> =>
+  installStaged(policy, hooks, async (createFolder) => {
+    const id = policy.isShippedPreset ? bundle.manifest.id : identify(bundle).appId;
+    return stage(bundle, id, await createFolder());
+  });
+
+/** What the package is compared by with the installed apps. */
+export function identify({ manifest, meta }: Pick<LegacyBundle, 'manifest' | 'meta'>): Incoming {
+  const lineage = lineageOf({ meta }).dna_id;
+  // An app that older versions installed keeps its id.
+  const appId = findInstalledApp(manifest.id) ? manifest.id : toFolderSafeAppId(manifest.id);
+  const incoming = { appId, manifest, lineage };
+  return reservedIds.includes(appId) ? { ...incoming, appId: idBeside(incoming) } : incoming;
 }
 
-function layOutFiles({ html, manifest, dna, setup, session }: LegacyBundle) {
+async function stage(bundle: LegacyBundle, id: string, stagingDir: string): Promise<StagedPackage> {
+  const named = { ...bundle, manifest: { ...bundle.manifest, id } };
+  await writeTextFiles(layOutFiles(named), stagingDir);
+  await rebrand(stagingDir);
+  const manifest = readAnyManifest(stagingDir) ?? {};
+  const texts = { name: plainText(manifest.name), description: plainText(manifest.description) };
+  return describePackage(id, { ...manifest, ...texts }, stagingDir);
+}
+
+function layOutFiles({ html, manifest, meta, dna, setup, session }: LegacyBundle) {
   const records = {
-    'kivo.json': { manifest, meta: manifest.meta },
+    'kivo.json': { manifest, meta },
     'dna.json': dna,
     'setup.json': setup,
     'session.json': session,

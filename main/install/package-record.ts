@@ -7,6 +7,7 @@ import {
   readNormalizedHandlers,
   readNormalizedManifest,
 } from '../../contracts/package/app-dir-reader.ts';
+import { lineageOf } from '../../contracts/package/lineage.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import { InstallFailure } from './failure.ts';
 
@@ -54,7 +55,10 @@ export function readLineage(folder: string): string | undefined {
   const manifest = readAppV2Manifest(folder);
   const candidates = manifest
     ? [manifest.package_meta, manifest.meta].filter(isRecord).map((meta) => meta.dna_id)
-    : [readNormalizedManifest(folder)?.lineage];
+    : [
+        readNormalizedManifest(folder)?.lineage,
+        lineageOf({ meta: readKivoJson(folder)?.meta }).dna_id,
+      ];
   return candidates.find(isText);
 }
 

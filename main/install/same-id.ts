@@ -1,7 +1,6 @@
 // Two people may give their apps the same id, so a package need not be a version of the app that has
 // it. Otherwise "Weather" would replace "My Diary" and read its data.
-import { readAppVersion, readKivoJson } from '../../contracts/package/app-dir-reader.ts';
-import { lineageOf } from '../../contracts/package/lineage.ts';
+import { readAppVersion } from '../../contracts/package/app-dir-reader.ts';
 import { coexistingId, comparableNames } from '../../contracts/publish/install-decision.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
@@ -56,12 +55,10 @@ export function wouldInheritData({ appId, manifest, lineage }: Incoming): boolea
 export function readDataOwner(folders: readonly string[]): DataOwner {
   const names = folders.flatMap((folder) => namesIn(readAnyManifest(folder) ?? {}));
   return {
-    lineage: folders.map((folder) => readLineage(folder) ?? legacyLineageIn(folder)).find(Boolean),
+    lineage: folders.map(readLineage).find(Boolean),
     names: names.length > 0 ? [...new Set(names)] : undefined,
   };
 }
-
-const legacyLineageIn = (folder: string) => lineageOf({ meta: readKivoJson(folder)?.meta }).dna_id;
 
 /** The id under which a package is installed beside an unrelated app that has its id. */
 export function idBeside({ appId, manifest, lineage }: Incoming): string {

@@ -4,12 +4,17 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ArtifactReadyInput } from '../../contracts/install/records.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { readAppV2Manifest, readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
+import {
+  readAppV2Manifest,
+  readJsonRecord,
+  readKivoJson,
+} from '../../contracts/package/app-dir-reader.ts';
 import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
 import { hexDigest } from '../../contracts/package/zip/digest.ts';
 import { checkFilePaths, isV2ZipHeader, KivoZipError } from '../../contracts/package/zip/rules.ts';
 import { unpackKivo, writePackageFiles } from '../../contracts/package/zip/unpack.ts';
 import { isRecord } from '../../contracts/records.ts';
+import { KIVO_JSON } from '../app-home/kivo-json.ts';
 import { rebrandAppDir } from '../app-home/rebrand-app-dir.ts';
 import { InstallFailure } from './failure.ts';
 import { readAnyManifest } from './package-record.ts';
@@ -104,9 +109,17 @@ export async function renameStagedApp(
   id: string,
   name?: string,
 ): Promise<void> {
-  const manifest = readJsonRecord(stagingDir, 'manifest.json') ?? {};
-  const renamed = { ...manifest, [idFieldOf(manifest)]: id, ...(name && { name }) };
-  await writeFile(join(stagingDir, 'manifest.json'), JSON.stringify(renamed, null, 2));
+  const rename = (manifest: Record<string, unknown>) => ({
+    ...manifest,
+    [idFieldOf(manifest)]: id,
+    ...(name && { name }),
+  });
+  const manifest = readJsonRecord(stagingDir, 'manifest.json');
+  const legacy = manifest ? undefined : readKivoJson(stagingDir);
+  const [file, record] = legacy
+    ? [KIVO_JSON, { ...legacy, manifest: rename(legacy.manifest) }]
+    : ['manifest.json', rename(manifest ?? {})];
+  await writeFile(join(stagingDir, file), JSON.stringify(record, null, 2));
 }
 
 /** Every part of the program finds an app by its `index.html`, so one with another entry page gets one. */

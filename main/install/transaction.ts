@@ -1,4 +1,6 @@
 // One install, whole or not at all: verify, stage, validate, decide, ask, then place.
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import type {
   ArtifactReadyInput,
   DowngradeDecision,
@@ -43,7 +45,7 @@ import {
 } from './staging.ts';
 import { createStagingDir } from './work-folders.ts';
 
-interface InstallPolicy {
+export interface InstallPolicy {
   placement: PlacementRequest;
   /** Whether a package of another lineage installs beside the app of the same id, not over it. */
   mayCoexist: boolean;
@@ -56,23 +58,37 @@ interface InstallPolicy {
 const trustedPresetIds = ['app.local.rallyroom'];
 
 /** Never throws. */
-export async function installFromArtifact(
+export const installFromArtifact = (
   input: ArtifactReadyInput,
   policy: InstallPolicy,
   hooks: InstallHooks,
-): Promise<InstallResult> {
-  let stagingDir: string | undefined;
-  let appId: string | undefined;
-  try {
+): Promise<InstallResult> =>
+  installStaged(policy, hooks, async (createFolder) => {
     const bytes = await readVerifiedArtifact(input);
-    stagingDir = await createStagingDir();
+    const stagingDir = await createFolder();
     await extractArtifact(bytes, stagingDir);
     await enforceTargetManifestId(stagingDir, input.targetAppId);
     const validated = await keepShortId(await validateKivoPackage(stagingDir), input.targetAppId);
     await leadToEntryPage(stagingDir);
-    appId = validated.app_id;
+    return validated;
+  });
 
-    const { pkg, decision } = await resolveIdentity(validated, policy, hooks);
+/** Never throws. */
+export async function installStaged(
+  policy: InstallPolicy,
+  hooks: InstallHooks,
+  stage: (createFolder: () => Promise<string>) => Promise<StagedPackage>,
+): Promise<InstallResult> {
+  let stagingDir: string | undefined;
+  let appId: string | undefined;
+  try {
+    const staged = await stage(async () => {
+      stagingDir = await createStagingDir();
+      return stagingDir;
+    });
+    appId = staged.app_id;
+
+    const { pkg, decision } = await resolveIdentity(staged, policy, hooks);
     appId = pkg.app_id;
     const mayReachFolders = await askUser(pkg, decision, policy, hooks);
     const confirmLoss = askOnceAboutLosses(pkg, policy, hooks);
@@ -103,10 +119,7 @@ async function keepShortId(pkg: StagedPackage, targetAppId = ''): Promise<Staged
   const id = targetAppId.trim();
   const isShort = id !== '' && id !== pkg.app_id && normalizeV2IdToV1AppId(id) === pkg.app_id;
   if (!isShort || !findInstalledApp(id)) return pkg;
-  await renameStagedApp(pkg.stagingDir, id);
-  const renamed = { ...pkg, app_id: id };
-  createDnaDb(renamed);
-  return renamed;
+  return renamePackage(pkg, { app_id: id });
 }
 
 /** A package that coexists gets its new id and name, and is then compared with what has that id. */
@@ -118,12 +131,21 @@ async function resolveIdentity(
   const decision = await decide(pkg, policy.mayCoexist, hooks);
   const identity = await findNewIdentity(pkg, decision, policy, hooks);
   if (!identity) return { pkg, decision };
-  const renamed = { ...pkg, ...identity };
-  await renameStagedApp(pkg.stagingDir, renamed.app_id, renamed.name);
-  createDnaDb(renamed);
+  const renamed = await renamePackage(pkg, identity);
   const underNewId = await decide(renamed, false, hooks);
   const isFirst = underNewId.kind === 'install_new' && decision.kind === 'coexist';
   return { pkg: renamed, decision: isFirst ? decision : underNewId };
+}
+
+async function renamePackage(
+  pkg: StagedPackage,
+  identity: { app_id: string; name?: string },
+): Promise<StagedPackage> {
+  const renamed = { ...pkg, ...identity };
+  await renameStagedApp(pkg.stagingDir, identity.app_id, identity.name);
+  // A single-file package has none.
+  if (existsSync(join(pkg.stagingDir, 'dna.db'))) createDnaDb(renamed);
+  return renamed;
 }
 
 /** Undefined if the package can keep its id. */

@@ -1,10 +1,15 @@
 import { recordGrants } from '../app-access/grant-audit.ts';
-import { wouldInheritData } from '../install/same-id.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
 import { answerConsent } from './consent.ts';
 import { describeExport, exportPackage } from './export-package.ts';
 import { recordPublicExposure } from './expose-audit.ts';
-import { installPackage, peekPackage, sniffPackage, unpackPackage } from './import-package.ts';
+import {
+  installLegacyPackage,
+  installPackage,
+  peekPackage,
+  sniffPackage,
+  unpackPackage,
+} from './import-package.ts';
 import { readTree } from './read-tree.ts';
 
 export function registerKivoIoIPC(): void {
@@ -14,7 +19,7 @@ export function registerKivoIoIPC(): void {
   handleOrReject('kivo:import:v2:peek-capabilities', peekPackage);
   handleOrReject('kivo:import:v2:install', installPackage);
   handleOrReject('kivo:import:v2:unpack', unpackPackage);
-  handleOrReject('kivo:import:inherits-data', wouldInheritData);
+  handleOrReject('kivo:import:legacy:install', installLegacyPackage);
   handleOrReject('kivo:read-tree', readTree);
   handleOrReject('kivo:install:consent-reply', answerConsent);
   handleOrReject('capability:audit:append', (context) => {

@@ -7,12 +7,14 @@ import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { brandRename } from '../../contracts/brand-rename.ts';
 import { declaredCapabilities } from '../../contracts/capabilities/legacy-permissions.ts';
 import { resolveCapability } from '../../contracts/capabilities/registry.ts';
+import type { InstallResult } from '../../contracts/install/records.ts';
 import type {
   ImportFailure,
   ManifestPreview,
   PackagePeek,
   PackageTransferCalls,
 } from '../../contracts/ipc/package-transfer.ts';
+import { resolveLocalizedString } from '../../contracts/locales.ts';
 import { withCleanNames } from '../../contracts/manifest/clean-names.ts';
 import { readMcpManifestLite } from '../../contracts/mcp-export/declaration-lite.ts';
 import { messageOf } from '../../contracts/message-of.ts';
@@ -36,8 +38,9 @@ import { acceptBranch } from '../app-lifecycle/accept-branch.ts';
 import { refreshInstalledAppWebContentsFromDisk } from '../app-lifecycle/reload-app.ts';
 import { buildInstallHooks } from '../install/install-hooks.ts';
 import { installService } from '../install/install-service.ts';
+import { identify, type LegacyBundle } from '../install/legacy-bundle.ts';
 import { findLifecycle } from '../install/lifecycle-state.ts';
-import { relateToInstalled } from '../install/same-id.ts';
+import { type Incoming, relateToInstalled } from '../install/same-id.ts';
 import { trackEvent } from '../logs/analytics.ts';
 import { buildConsentHooks } from './consent.ts';
 import { requestedCapabilities } from './requested-capabilities.ts';
@@ -57,7 +60,7 @@ export async function peekPackage(
   locale?: Locale,
 ): Reply<'kivo:import:v2:peek-capabilities'> {
   const found = await readV2Package(bytes);
-  if (!found.ok) return found;
+  if (!found.ok) return peekLegacyPackage(bytes, locale) ?? found;
   const { paths, readJson } = await peekFinalFiles(bytes);
   // Without the files of a package that the install will refuse, its manifest has to do.
   const manifest = withCleanNames((await readJson('manifest.json')) ?? found.manifest);
@@ -76,7 +79,39 @@ export async function peekPackage(
     description: isText(manifest.description) ? manifest.description : '',
     contents: { fileCount: sizes.length, totalBytes: sizes.reduce((sum, size) => sum + size, 0) },
     mcp: readMcpManifestLite(manifest),
-    ...describeReplacement(manifest),
+    ...(isText(manifest.id) &&
+      describeReplacement({
+        appId: normalizeV2IdToV1AppId(manifest.id),
+        manifest,
+        lineage: lineageOf(manifest).dna_id,
+      })),
+  };
+}
+
+/** The single-file JSON package of older versions. */
+function peekLegacyPackage(bytes: Uint8Array, locale: Locale = 'en'): PackagePeek | undefined {
+  const bundle = parseRecord(new TextDecoder().decode(bytes));
+  const stored = bundle?.manifest;
+  if (!isRecord(stored) || !isText(stored.id)) return undefined;
+  const manifest: LegacyBundle['manifest'] = { ...withCleanNames(stored), id: stored.id };
+  const incoming = identify({ manifest, meta: bundle?.meta });
+  const textOf = (text: unknown) => resolveLocalizedString(text, locale === 'zh' ? 'zh-CN' : 'en');
+  const declared = declaredCapabilities(manifest) ?? [];
+  const capabilities = declared.map((name) => resolveCapability(name, locale));
+  return {
+    ok: true,
+    manifest: {
+      id: incoming.appId,
+      name: textOf(manifest.name) || manifest.id,
+      version: isText(manifest.version) ? manifest.version : '',
+      capabilities: declared,
+    },
+    capabilities,
+    requiresConsent: capabilities.some((capability) => capability.preventBatchGrant),
+    description: textOf(manifest.description),
+    contents: { fileCount: 1, totalBytes: bytes.length },
+    mcp: {},
+    ...describeReplacement(incoming),
   };
 }
 
@@ -96,13 +131,8 @@ async function peekFinalFiles(bytes: Uint8Array) {
   };
 }
 
-function describeReplacement(manifest: Manifest): Pick<PackagePeek, 'replaces' | 'sharesId'> {
-  if (!isText(manifest.id)) return {};
-  const relation = relateToInstalled({
-    appId: normalizeV2IdToV1AppId(manifest.id),
-    manifest,
-    lineage: lineageOf(manifest).dna_id,
-  });
+function describeReplacement(incoming: Incoming): Pick<PackagePeek, 'replaces' | 'sharesId'> {
+  const relation = relateToInstalled(incoming);
   switch (relation.kind) {
     case 'new':
       return {};
@@ -137,22 +167,37 @@ export async function installPackage(
       name: manifestPreview.name ?? 'app',
       hooks: source ? buildConsentHooks('file-import') : buildInstallHooks(() => true),
     });
-    if (!result.ok) {
-      const { code, message, details } = result.error;
-      return { ok: false, code, error: message || 'install failed', details };
-    }
-    const { app_id, registry_rev } = result;
-    await withContainerLock(app_id, () => addLineage(resolveAppDir(app_id), 'install'));
-    const hasStable = existsSync(resolveAppDir(app_id, 'main'));
-    await acceptBranch(app_id, hasStable && !(await mergeReplacesOwnWork(app_id)));
-    // The shell reloads only the app that it shows, or one whose page or version has changed.
-    void refreshInstalledAppWebContentsFromDisk(app_id).catch(() => {});
-    trackEvent('app_import', { app_id, ...(source && { source }) });
-    trackEvent('app_install', { source: source ? 'wcv-import' : 'import', app_id });
-    return { ok: true, appId: app_id, registryRev: registry_rev, manifestPreview };
+    return await settleImport(result, manifestPreview, source);
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
+}
+
+/** The shell has reviewed the package, and filled in its settings. */
+export async function installLegacyPackage(
+  bundle: LegacyBundle,
+): Reply<'kivo:import:legacy:install'> {
+  return settleImport(await installService.installLegacy(bundle), previewOf(bundle.manifest));
+}
+
+async function settleImport(
+  result: InstallResult,
+  manifestPreview: ManifestPreview,
+  source?: 'wcv',
+): Reply<'kivo:import:v2:install'> {
+  if (!result.ok) {
+    const { code, message, details } = result.error;
+    return { ok: false, code, error: message || 'install failed', details };
+  }
+  const { app_id, registry_rev } = result;
+  await withContainerLock(app_id, () => addLineage(resolveAppDir(app_id), 'install'));
+  const hasStable = existsSync(resolveAppDir(app_id, 'main'));
+  await acceptBranch(app_id, hasStable && !(await mergeReplacesOwnWork(app_id)));
+  // The shell reloads only the app that it shows, or one whose page or version has changed.
+  void refreshInstalledAppWebContentsFromDisk(app_id).catch(() => {});
+  trackEvent('app_import', { app_id, ...(source && { source }) });
+  trackEvent('app_install', { source: source ? 'wcv-import' : 'import', app_id });
+  return { ok: true, appId: app_id, registryRev: registry_rev, manifestPreview };
 }
 
 export async function unpackPackage(

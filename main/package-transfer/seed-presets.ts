@@ -127,15 +127,11 @@ function readLegacyPreset(bytes: Buffer): Preset | undefined {
     version: manifest.version,
     uniqueName: manifest.name,
     async install() {
-      const result = await (await loadInstallService()).installLegacy({
-        appId,
-        html,
-        manifest: { ...manifest, ...(meta && { meta }) },
-        dna: prompt,
-        setup,
-        session,
-      });
-      if (!result.ok) throw new Error(result.error);
+      const result = await (await loadInstallService()).installLegacy(
+        { html, manifest: { ...manifest, id: appId }, meta, dna: prompt, setup, session },
+        { isShippedPreset: true },
+      );
+      if (!result.ok) throw new Error(result.error.message);
       return appId;
     },
   };

@@ -1,30 +1,22 @@
 // Installs a single-file package that the user brought in, if that needs no help from the agent.
-import { resolveLocalizedString } from '../../contracts/locales.ts';
-import { normalizeAppId } from '../../contracts/package/draft-app-id.ts';
+
 import {
   type InstallActionPlan,
   resolveInstallAction,
 } from '../../contracts/sharing/install-plan.ts';
 import { substituteConfigValues } from '../../contracts/sharing/placeholders.ts';
-import { THEME_ACCENT } from '../../contracts/theme/colors.ts';
-import { useAppStore } from '../store/apps/app-store.ts';
-import type { PendingAppStatus } from '../store/apps/pending-slice.ts';
-import { type PackageRecord, pushLocalApp } from '../store/apps/push-local-app.ts';
-import { useChatStore } from '../store/chat/chat-store.ts';
-import { resolveMessageBucket } from './buckets.ts';
+import { validatePackageSetup } from '../../contracts/sharing/validate-setup.ts';
+import { desktopAPI } from '../desktop-api.ts';
+import type { KivoAppPackage } from '../store/apps/app-entry.ts';
 
-/** How long the sidebar's placeholder shows each step of a direct install. */
-const PLACEHOLDER_STEPS: [PendingAppStatus, durationMs: number][] = [
-  ['sent', 400],
-  ['configuring', 600],
-];
+export type PackageRecord = Pick<KivoAppPackage, 'manifest'> & Partial<KivoAppPackage>;
 
-/** False when the package is refused. Otherwise it settles once the app is installed. */
-export async function requestInstall(record: PackageRecord): Promise<boolean> {
-  const { manifest } = record;
+/** Undefined when the package is refused. Otherwise it gives the main process's answer. */
+export async function requestInstall(record: PackageRecord) {
+  const { manifest, meta, prompt, setup, session } = record;
   const refuse = (reason: string) => {
     console.warn(`[app-store] requestInstall: ${manifest.id} refused: ${reason}`);
-    return false;
+    return undefined;
   };
   if (!manifest.id) return refuse('missing manifest.id');
   const plan = resolveInstallAction(record);
@@ -43,11 +35,13 @@ export async function requestInstall(record: PackageRecord): Promise<boolean> {
     .map(({ rule, message }) => `Rule ${rule}: ${message}`);
   if (blockers.length > 0) return refuse(blockers.join('; '));
 
-  const name = resolveLocalizedString(manifest.name, 'en') || 'Unknown';
-  if (plan.action === 'install_direct') await showPlaceholder(record, name);
-  await pushLocalApp({ ...record, html });
-  useChatStore.getState().showAppInstalledMessage(resolveMessageBucket(), name);
-  return true;
+  const warnings = setup ? validatePackageSetup(setup, html) : [];
+  if (warnings.length > 0) {
+    console.warn(`[app-store] Setup v2 validation warnings for ${manifest.id}:`, warnings);
+  }
+  // The prompt is what the next export tells about the app.
+  const dna = prompt && { ...meta, prompt };
+  return desktopAPI()?.kivoImportLegacyInstall?.({ manifest, html, meta, dna, setup, session });
 }
 
 /** Undefined unless the defaults fill every placeholder of the page. */
@@ -60,15 +54,4 @@ function fillDefaults({ html = '' }: PackageRecord, plan: InstallActionPlan): st
     console.warn('[app-store] values filled into scripts or styles:', filled.unsafe_context_keys);
   }
   return filled.has_residual_placeholders ? undefined : filled.html;
-}
-
-async function showPlaceholder({ manifest }: PackageRecord, app_name: string): Promise<void> {
-  const { setPendingApp, removePendingApp } = useAppStore.getState();
-  const app_id = normalizeAppId(manifest.id);
-  const color = manifest.color ?? THEME_ACCENT;
-  for (const [status, durationMs] of PLACEHOLDER_STEPS) {
-    setPendingApp({ app_id, app_name, color, status, kind: 'installing', created_at: Date.now() });
-    await new Promise((resolve) => setTimeout(resolve, durationMs));
-  }
-  removePendingApp(app_id);
 }

@@ -202,7 +202,7 @@ test('a single-file package is imported with its setup, opens, and runs again af
   expect(existsSync(appFile('weather'))).toBe(false);
 
   await pick('<h1>{{CITY}}</h1>');
-  await row('Weather').getByText('New').waitFor();
+  await (await findAppPage(desktop, 'app.local.weather')).getByText('Oslo').waitFor();
   const readSetup = () => JSON.parse(readFileSync(appFile('weather', 'branch/setup.json'), 'utf8'));
   await expect.poll(readSetup).toEqual(setup);
   const running = row('Weather').getByRole('img', { name: 'Running' });

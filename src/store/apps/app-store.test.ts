@@ -255,22 +255,6 @@ test('an app made in the builder counts as damaged without its page, and stays g
   expect((await start()).ids()).toEqual([TIMER, appId]);
 });
 
-test('a single-file package is listed only if it has a page and its files could be written', async () => {
-  const { ids } = await start();
-  const { requestInstall } = await import('../../bridge/request-install.ts');
-  expect(await requestInstall({ manifest: { id: NOTES, name: 'Notes' }, code: {} })).toBe(false);
-  const { pushLocalApp } = await import('./push-local-app.ts');
-  const record = { manifest: { id: NOTES, name: 'Notes' }, html: '<h1>Notes</h1>' };
-  const appHtmlWrite = vi.fn(async () => ({ ok: false, error: 'the disk is full' }));
-  vi.stubGlobal('desktopAPI', { ...main, appHtmlWrite });
-  await expect(pushLocalApp(record)).rejects.toThrow('the disk is full');
-  expect(ids()).toEqual([]);
-
-  appHtmlWrite.mockResolvedValue({ ok: true, error: '' });
-  await pushLocalApp(record);
-  expect(ids()).toEqual([NOTES]);
-});
-
 test('a failed placeholder leaves after three seconds unless it is retried, and few survive a restart', async () => {
   const { state } = await start();
   const setPending = (app_id: string, status: PendingApp['status'], ageMs = 0) =>
