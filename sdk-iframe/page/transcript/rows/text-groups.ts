@@ -38,7 +38,7 @@ export function readAssistantNoiseGroup(items: Items, start: number): Group | un
 export function readClosingText(items: Items, start: number, isOver: boolean): Group | undefined {
   const run = takeRun(items, start, isCandidate);
   const [first] = run;
-  if (!first || !isLastOfTurn(items.slice(start + run.length), isOver)) return undefined;
+  if (!first || !isLastOfTurn(items, start + run.length, isOver)) return undefined;
   const text = joinTexts(run);
   if (!text.trim() || !(isOver || shouldRenderAssistantText({ ...first, text }, false))) {
     return undefined;
@@ -47,15 +47,14 @@ export function readClosingText(items: Items, start: number, isOver: boolean): G
 }
 
 /** During a run, more is to come after a tool call, but not after the install and the test. */
-function isLastOfTurn(later: Items, isOver: boolean): boolean {
-  const next = later.find(
-    (item) =>
-      item.type === 'user_message' ||
-      item.type === 'choice_tag' ||
-      isCandidate(item) ||
-      (!isOver && item.type === 'tool_use' && item.toolName !== CLI_ACTIVITY),
-  );
-  return next === undefined || next.type === 'user_message' || next.type === 'choice_tag';
+function isLastOfTurn(items: Items, from: number, isOver: boolean): boolean {
+  for (let at = from; at < items.length; at++) {
+    const item = items[at] as TranscriptMessage;
+    if (item.type === 'user_message' || item.type === 'choice_tag') return true;
+    if (isCandidate(item)) return false;
+    if (!isOver && item.type === 'tool_use' && item.toolName !== CLI_ACTIVITY) return false;
+  }
+  return true;
 }
 
 export function readAssistantDocumentGroup(items: Items, start: number): Group | undefined {
