@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { StorageChange } from '../../contracts/shell-storage.ts';
@@ -94,4 +94,13 @@ test("the browser's data is taken over once, and not in place of a damaged datab
   const next = new ShellStorageDatabase(storage.file);
   onTestFinished(() => next.close());
   expect(next.isComplete).toBe(true);
+});
+
+test('nothing of a deleted chat stays in the file', () => {
+  const storage = new ShellStorageDatabase(join(folder, 'storage.db'));
+  const messages = Array.from({ length: 200 }, (_, id) => `{"id":${id},"content":"my illness"}`);
+  storage.save([{ chat: 'main', first: 0, from: 0, messages }]);
+  storage.save([{ chat: 'main', first: 200, from: 200, messages: [] }]);
+  storage.close();
+  expect(readFileSync(storage.file, 'latin1').includes('illness')).toBe(false);
 });

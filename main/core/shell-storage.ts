@@ -18,7 +18,9 @@ import { getBrowserProfileDir, getUserDataDir } from './paths.ts';
 export const APP_ENTRY_PREFIX = 'kivo-app:';
 const RETRY_MS = 3000;
 
+/** A conversation that the user deletes must not stay readable in the file. */
 const schema = `
+  PRAGMA secure_delete = ON;
   PRAGMA journal_mode = WAL;
   PRAGMA synchronous = NORMAL;
   CREATE TABLE IF NOT EXISTS entries (key TEXT PRIMARY KEY, value TEXT NOT NULL);
