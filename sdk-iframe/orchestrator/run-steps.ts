@@ -68,9 +68,11 @@ async function deliver(run: OrchestratorRun, isEdit: boolean): Promise<RunEnd> {
   const failure = attempt.failure ?? (misses.join('\n') || undefined);
   if (reportsChangedApp(failure ?? '')) return failed(t('run.appChanged'), failure);
   if (failure) {
-    return isInstalled
-      ? unverified(t('run.testFailed'), failure)
-      : failed(t('run.installFailed'), failure);
+    if (isInstalled) return unverified(t('run.testFailed'), failure);
+    // No edit of the app would help, so the user must know the reason.
+    const [reason = ''] = failure.trim().split('\n');
+    const text = attempt.isFinal ? t('run.notInstallable', { reason }) : t('run.installFailed');
+    return failed(text, failure);
   }
   const promotion = await promoteCreatedBranchToMain(run);
   if (!promotion.ok) {

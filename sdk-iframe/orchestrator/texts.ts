@@ -63,6 +63,10 @@ const run = defineTexts({
     zh: '这次没有完成，也没有安装任何改动。',
   },
   installFailed: { en: 'The app could not be installed.', zh: '应用没能安装。' },
+  notInstallable: {
+    en: 'The app could not be installed: {reason}',
+    zh: '应用没能安装：{reason}',
+  },
   testFailed: {
     en: 'The work stays on the branch copy, because it failed its test.',
     zh: '改动已装到分支副本，但没有通过自测，所以没有进入主版本。',
