@@ -61,6 +61,7 @@ export async function archiveOldVersion(copyDir: string, appId: string): Promise
     await attempt('removing an old archive', () => removeTree(join(archiveDir, oldest)));
   }
 }
+
 /** Archives a copy that stays where it is and is about to be overwritten. */
 export async function archiveBeforeOverwrite(copyDir: string, appId: string): Promise<void> {
   await whenArchived(appId);

@@ -167,12 +167,10 @@ export class SessionStore {
     const entry = this.#read(appId).sessions.find((one) => one.sessionId === sessionId);
     const path = this.#logPath(appId, sessionId);
     const { messages, wasDamaged } = await readContext(path, sessionId, entry?.contextAt);
+    if (!messages.some(containsImage)) return { messages, wasDamaged };
     // Logs of older versions contain the images, which every run would read again.
-    const hasOldForm = messages.some(containsImage);
-    return {
-      messages: hasOldForm ? await this.replaceContext(appId, sessionId, messages) : messages,
-      wasDamaged,
-    };
+    const stored = await this.replaceContext(appId, sessionId, messages).catch(() => messages);
+    return { messages: stored, wasDamaged };
   }
 
   async history(appId: string, sessionId: string): Promise<HistoryMessage[]> {

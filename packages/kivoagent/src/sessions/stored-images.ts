@@ -8,8 +8,9 @@ import type { Message } from './session-log.ts';
 
 type UserPart = Extract<Message, { role: 'user' }>['content'][number];
 export type ImagePart = Extract<UserPart, { type: 'file' }>;
+type InlinePart = ImagePart & { data: { type: 'data' } };
 
-const isInline = (part: UserPart): part is ImagePart =>
+const isInline = (part: UserPart): part is InlinePart =>
   part.type === 'file' && part.data.type === 'data';
 
 /** Whether an image is in the message itself. */
@@ -26,8 +27,9 @@ export const storeImages = (folder: string, messages: readonly Message[]): Promi
     }),
   );
 
-async function store(folder: string, part: ImagePart): Promise<ImagePart> {
-  const bytes = bytesOf(part);
+async function store(folder: string, part: InlinePart): Promise<ImagePart> {
+  const { data } = part.data;
+  const bytes = typeof data === 'string' ? Buffer.from(data, 'base64') : data;
   const hash = createHash('sha256').update(bytes).digest('hex').slice(0, 32);
   const name = `${hash}.${part.mediaType.replace(/^.*\/|\W/g, '')}`;
   if (!existsSync(join(folder, name))) {
@@ -35,11 +37,6 @@ async function store(folder: string, part: ImagePart): Promise<ImagePart> {
     await atomicWrite(join(folder, name), bytes, { mode: 0o600 });
   }
   return { ...part, data: { type: 'reference', reference: { name } } };
-}
-
-function bytesOf({ data }: ImagePart): Uint8Array {
-  if (data.type !== 'data') return new Uint8Array();
-  return typeof data.data === 'string' ? Buffer.from(data.data, 'base64') : data.data;
 }
 
 /** Undefined for an image that is not stored. */
