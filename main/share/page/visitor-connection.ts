@@ -35,6 +35,7 @@ export function connectToHost(
         banned: 'PIN 尝试次数过多，请稍后再试。',
         cancel: '已取消 PIN 输入；会话已断开。',
         lost: '与此应用的连接已中断，或分享已结束。您现在输入的内容可能会丢失。',
+        reload: '重新加载此页面即可重试。',
       }
     : {
         prompt: 'Enter visitor PIN:',
@@ -42,6 +43,7 @@ export function connectToHost(
         banned: 'Too many PIN attempts; try again later.',
         cancel: 'PIN entry cancelled; session disconnected.',
         lost: 'The connection to this app is lost, or its sharing has ended. What you enter now may be lost.',
+        reload: 'Reload this page to try again.',
       };
 
   const calls = new Map<string, Call>();
@@ -144,9 +146,9 @@ export function connectToHost(
   }
 
   /** Apps rarely check whether they could save, so the visitor would go on for nothing. */
-  function showLoss(): void {
-    if (lossNotice) return;
-    lossNotice = Object.assign(document.createElement('div'), { textContent: texts.lost });
+  function showLoss(textContent = texts.lost): void {
+    lossNotice?.remove();
+    lossNotice = Object.assign(document.createElement('div'), { textContent });
     lossNotice.setAttribute('role', 'alert');
     lossNotice.style.cssText =
       'position:fixed;bottom:0;left:0;right:0;z-index:2147483647;padding:6px 12px;text-align:center;' +
@@ -213,7 +215,7 @@ export function connectToHost(
   function giveUp(code: string, message: string): void {
     finalError = failure(code, message);
     disconnect();
-    showLoss();
+    showLoss(`${message} ${texts.reload}`);
     alert(message);
   }
 

@@ -1,6 +1,16 @@
 import { Button, cx, Spinner } from '@kivostrell/ui';
-import { type DragEvent, type KeyboardEvent, lazy, memo, Suspense, useState } from 'react';
+import {
+  type DragEvent,
+  type KeyboardEvent,
+  lazy,
+  memo,
+  Suspense,
+  useEffect,
+  useRef,
+  useState,
+} from 'react';
 import { useAppStore } from '../../store/apps/app-store.ts';
+import { useActiveRuns } from '../../store/authoring/active-run.ts';
 import { useBuildProgress } from '../../store/build-progress.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
@@ -41,6 +51,11 @@ export const AppRow = memo(function AppRow(props: AppRowProps) {
     return dragOverId === appId ? 'target' : undefined;
   });
   const canRename = app.status !== 'corrupted' && !hasOfficialId(appId);
+  const row = useRef<HTMLLIElement>(null);
+  // An app that was just imported may stand below the others.
+  useEffect(() => {
+    if (isSelected) row.current?.scrollIntoView({ block: 'nearest' });
+  }, [isSelected]);
 
   if (isRenaming) {
     const finish = (renamed: string) => {
@@ -65,6 +80,7 @@ export const AppRow = memo(function AppRow(props: AppRowProps) {
   };
   return (
     <li
+      ref={row}
       className={cx(
         'group relative rounded-lg bg-sidebar',
         dragRole === 'source' && 'opacity-40',
@@ -112,13 +128,15 @@ function AppMark({ appId, status }: { appId: string; status: ListedApp['app']['s
   const isNew = useAppStore((state) => state.newBadges.has(appId));
   const isUpdated = useAppStore((state) => state.updateBadges.has(appId));
   const isRunning = useSidebar((state) => state.runningIds.has(appId));
+  const isEdited = useActiveRuns(({ appIds }) => appIds.includes(appId));
   const isBuilding = useBuildProgress(
     ({ sessions: { kivoagent: build } }) =>
       build?.appId === appId && !['idle', 'done', 'error'].includes(build.phase),
   );
   if (status === 'corrupted')
     return <RowBadge tone="danger">{t('sidebar.corruptedBadge')}</RowBadge>;
-  if (isBuilding) return <Spinner label={t('sidebar.building')} className="size-3.5 text-muted" />;
+  if (isBuilding || isEdited)
+    return <Spinner label={t('sidebar.building')} className="size-3.5 text-muted" />;
   if (status === 'draft') return <RowBadge tone="neutral">{t('sidebar.draftBadge')}</RowBadge>;
   if (isNew) return <RowBadge tone="accent">{t('sidebar.newBadge')}</RowBadge>;
   if (isUpdated) return <RowBadge tone="accent">{t('sidebar.updateBadge')}</RowBadge>;

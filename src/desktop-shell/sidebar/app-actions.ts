@@ -1,7 +1,9 @@
 // What the sidebar's buttons, keys and menu items do.
 import { desktopAPI } from '../../desktop-api.ts';
+import { appIdOf } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { openInAppWindow } from '../../store/apps/app-window.ts';
+import { isDraftUntouched } from '../../store/authoring/draft-progress.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { showChat } from '../sessions/change-session.ts';
 import { useSidebar } from './sidebar-store.ts';
@@ -10,8 +12,11 @@ import { useSidebar } from './sidebar-store.ts';
 const OPEN_WINDOW_ATTEMPTS = 25;
 const OPEN_WINDOW_RETRY_MS = 80;
 
+/** An untouched draft is used again, since each press of "+" would leave another one. */
 export function startNewApp(): void {
-  editApp(useAppStore.getState().createDraftApp(useUIStore.getState().locale));
+  const { apps, createDraftApp } = useAppStore.getState();
+  const unused = apps.find((app) => app.status === 'draft' && isDraftUntouched(appIdOf(app)));
+  editApp(unused ? appIdOf(unused) : createDraftApp(useUIStore.getState().locale));
 }
 
 export function openApp(appId: string): void {
