@@ -285,7 +285,7 @@ test('a stop ends the agent; files that arrived, a folder and a selection go wit
 
   await say(page, '把它改成红色');
   await chat.untilAgentCall(3);
-  for (const part of ['- 选择器: #add', '用户要求：把它改成红色', 'notes.txt', folder]) {
+  for (const part of ['- 选择器: #add', '说「把它改成红色」', 'notes.txt', folder]) {
     expect(agentCalls[2]).toContain(part);
   }
   await shown(page, 'broken.txt 没能上传').waitFor();
