@@ -164,12 +164,12 @@ export class RestlessUser {
     return { id, frame, app: this.apps.get(id) as AppTruth };
   }
 
-  /** After a failure, a question stands in the message field's place. */
+  /** After a failure, a question stands above the message field. */
   async enterChat(answer: 'Cancel' | 'Continue' | 'Start over' = 'Cancel'): Promise<void> {
     if (!(await this.composer().isVisible())) {
       await this.desktop.click(this.button(/^(KivoAgent Chat|KivoStrell)/));
     }
-    if (!(await has(this.composer())) && (await this.button('Submit').isVisible())) {
+    if (await this.button('Submit').isVisible()) {
       await this.tryClick(this.desktop.shell.getByText(answer, { exact: true }));
       await this.desktop.click(this.button('Submit'));
     }
