@@ -2,7 +2,6 @@
 import type { EditOperationResult } from '../edit-patch/apply.ts';
 import type { EditPatchV2 } from '../edit-patch/multi-file.ts';
 import type { KivoEditPatch } from '../edit-patch/patch.ts';
-import type { Violation } from '../page-checks/scan-violations.ts';
 import type { Failure } from './index.ts';
 import { call } from './rows.ts';
 
@@ -43,7 +42,6 @@ export type EditPatchV2ApplyResult =
 export interface DeliveryCheck {
   /** Of the entry page, in hexadecimal. */
   contentHash: string;
-  violations: Violation[];
   /** Absent when nothing needs repair. */
   defects?: {
     /** The app cannot run at all. */

@@ -43,10 +43,8 @@ test('an app written as the guide says is a valid package, and a mistake in it i
   await mkdir(join(folder, 'icons'));
   for (const [path, text] of Object.entries(files)) await writeFile(join(folder, path), text);
   expect(await findAppErrors(folder)).toEqual([]);
-  await writeFile(join(folder, 'manifest.json'), manifest.replace('"database"', '"databse"'));
-  expect(await findAppErrors(folder)).toEqual([
-    'manifest.json: capabilities[1] "databse" is not a capability and has no effect',
-  ]);
+  await writeFile(join(folder, 'manifest.json'), manifest.replace('"index.html"', '"start.html"'));
+  expect(await findAppErrors(folder)).toEqual([expect.stringContaining('start.html')]);
 });
 
 test('everything the texts refer to exists, and the create rules refer to nothing else', () => {

@@ -1,29 +1,18 @@
-// Finds errors that would keep an app from being installed, so that its agent can fix them first.
-import { readFile, stat } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { parseManifest, withFileList } from '../../contracts/package/file-list.ts';
-import { type PackageBlob, toPackageBlob } from '../../contracts/package/files.ts';
-import { findPackageProblems } from '../../contracts/package/find-problems.ts';
-import { listAppFiles } from '../../contracts/package/read-app-folder.ts';
+import { isText } from '../../contracts/records.ts';
+import { isBlocking, validateApp } from '../../contracts/review/check-app.ts';
+import { readServedManifest } from '../app-content/served-folder.ts';
 
-const maxTextBytes = 5_000_000;
-
-export async function findAppErrors(folder: string): Promise<string[]> {
-  const files = new Map<string, PackageBlob>();
-  for (const path of listAppFiles(folder)) files.set(path, await readBlob(join(folder, path)));
-  // Legacy apps use another manifest format, and migrating it is not the agent's job.
-  const isOlder = parseManifest(files.get('manifest.json'))?.schema_version !== 2;
-  if (isOlder && files.has('kivo.json')) return [];
-  const problems = findPackageProblems(withFileList({ files }, dummyHash), dummyHash);
-  return problems.map(({ path, message }) => `${path}: ${message}`);
+/** What is wrong in an app's files, whatever its format. */
+export function checkAppFolder(folder: string) {
+  if (existsSync(join(folder, 'manifest.json'))) return validateApp(folder);
+  const { entry, ...manifest } = readServedManifest(folder) ?? {};
+  return validateApp(folder, { ...manifest, entry: isText(entry) ? entry : 'index.html' });
 }
 
-/** For binary files only their presence matters. */
-async function readBlob(path: string): Promise<PackageBlob> {
-  const { size } = await stat(path);
-  if (size > maxTextBytes) return { kind: 'binary', content: new Uint8Array() };
-  return toPackageBlob(path, await readFile(path));
-}
-
-/** The file list is generated from the files themselves, so a dummy hash always matches. */
-const dummyHash = () => '0'.repeat(64);
+/** For the agent, so that it can fix them before it delivers. */
+export const findAppErrors = (folder: string): string[] =>
+  checkAppFolder(folder)
+    .filter(isBlocking)
+    .map(({ message }) => message);

@@ -3,7 +3,7 @@ import type { DeliveryCheck } from '../../contracts/ipc/app-delivery.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isText } from '../../contracts/records.ts';
 import { desktopAPI } from '../desktop-api.ts';
-import { logViolations, sha256 } from '../log-client.ts';
+import { sha256 } from '../log-client.ts';
 import { appNameOf, type KivoAppEntry } from '../store/apps/app-entry.ts';
 import { APP_CONTENT_UPDATED_EVENT, dispatchAppEvent } from '../store/apps/app-events.ts';
 import { useAppStore } from '../store/apps/app-store.ts';
@@ -112,7 +112,6 @@ async function install(
   // The check takes a while, and the user may have pressed Stop meanwhile.
   if (runs.isAbandoned(run.runId)) return { problems: [] };
   const { defects } = check;
-  logViolations(appId, check.contentHash, check.violations);
   if (isText(marker.signature) && !marker.editPatch) {
     // A reported error that was repaired in the files themselves rather than by a patch.
     const reportResult = beginDebugAttempt(appId, run.op, marker, order.change);

@@ -433,7 +433,7 @@ test('a repair that must wait for an answer holds up no other run', async () => 
 test('an app that follows an approved plan shows its progress, and opens when it is done', async () => {
   const api = desktopAPI() as DesktopApi;
   Object.assign(api, {
-    appDeliveryCheck: async () => ({ ok: true, contentHash: '', violations: [] }),
+    appDeliveryCheck: async () => ({ ok: true, contentHash: '' }),
   });
   const app = {
     app_id: 'app.p',
@@ -462,7 +462,7 @@ test('an app that follows an approved plan shows its progress, and opens when it
 test('a new app whose repair cannot start is given up', async () => {
   const api = desktopAPI() as DesktopApi;
   const defects = { isBroken: true, problems: ['It crashes'], feedback: 'Fix it' };
-  const check = { ok: true as const, contentHash: '', violations: [], defects };
+  const check = { ok: true as const, contentHash: '', defects };
   Object.assign(api, { appDeliveryCheck: async () => check });
   const start = vi.spyOn(api, 'kivoagentStart');
   onTestFinished(() => {
@@ -495,7 +495,7 @@ test('no repair follows a stop that comes while the app is being checked', async
   await vi.waitFor(() => expect(phase()).toBe('packaging'));
   stopRun();
   const defects = { isBroken: true, problems: ['It crashes'], feedback: 'Fix it' };
-  check.resolve({ ok: true, contentHash: '', violations: [], defects });
+  check.resolve({ ok: true, contentHash: '', defects });
   await new Promise((resolve) => setTimeout(resolve));
   expect(requests).toHaveLength(1);
   expect([phase(), texts().at(-1)]).toEqual([undefined, 'assistant: Stopped']);

@@ -210,10 +210,15 @@ test('a quit in the middle of a repair takes the update back', async () => {
 
 test.for([
   ['Syntax', 'app.js', `${script}count = ;`, 'app.js:8'],
-  ['Forbidden', 'app.js', `${script}window.open('https://example.com');`, 'window.open() ×1'],
+  [
+    'Forbidden',
+    'app.js',
+    `${script}window.open('https://example.com');`,
+    'This call is not allowed in an app (window.open(',
+  ],
   ['Manifest', 'manifest.json', '{ "schema_version": 2, "name": ', 'manifest.json'],
   ['Throwing', 'app.js', `missing();\n${script}`, 'missing is not defined at app.js:1'],
-  ['Undeclared', 'app.js', `${script}kivostrell.clipboard.read();`, 'rule-5-undeclared'],
+  ['Undeclared', 'app.js', `${script}kivostrell.clipboard.read();`, 'needs the capability'],
 ] as const)(
   'a first answer is repaired by the feedback run: %s',
   async ([name, file, text, clue]) => {

@@ -16,8 +16,6 @@ import { persistA2AMirror } from './persistence.ts';
 export interface NoticeSlice {
   /** Returns the new message's id. */
   addFileMessage(bucketId: string, file: File & { path?: string }): string;
-  showAppInstalledMessage(bucketId: string, appName: string): void;
-  showAppUpdatedMessage(bucketId: string, appName: string): void;
   showAppUpdateDiff(bucketId: string, data: UpdateDiffData): void;
   addA2ACompletionMessage(
     bucketId: string,
@@ -45,10 +43,6 @@ export const createNoticeSlice: StateCreator<ChatState, [], [], NoticeSlice> = (
     setTimeout(() => notifiedInstalls.delete(key), noticeMemoryMs);
     return true;
   };
-  const notifyOnce = (key: string, bucketId: string, content: string) => {
-    if (!remember(key)) return;
-    change(bucketId, (messages) => [...messages, newMessage({ role: 'assistant', content })]);
-  };
 
   return {
     addFileMessage(bucketId, file) {
@@ -65,22 +59,6 @@ export const createNoticeSlice: StateCreator<ChatState, [], [], NoticeSlice> = (
       });
       change(bucketId, (messages) => [...messages, message]);
       return message.id;
-    },
-
-    showAppInstalledMessage(bucketId, appName) {
-      notifyOnce(
-        `${bucketId}::${appName}`,
-        bucketId,
-        t('chat.appInstalledNotify', { name: appName }),
-      );
-    },
-
-    showAppUpdatedMessage(bucketId, appName) {
-      notifyOnce(
-        `updated::${bucketId}::${appName}`,
-        bucketId,
-        t('chat.appUpdatedNotify', { name: appName }),
-      );
     },
 
     showAppUpdateDiff(bucketId, data) {

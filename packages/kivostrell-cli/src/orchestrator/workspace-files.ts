@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { findSyntaxErrors } from '@kivostrell/kivoagent/files/syntax-errors';
 import { JOURNEYS_FILE, parseJourneys } from '../../../../contracts/journeys/journeys.ts';
 import { messageOf } from '../../../../contracts/message-of.ts';
+import { isBlocking, validateApp } from '../../../../contracts/review/check-app.ts';
 import { type FileHashes, hashFiles } from '../workflow/file-hashes.ts';
-import { isBlocking, validateApp } from '../workflow/validate.ts';
 
 export function listChanges(before: FileHashes, dir: string): string[] {
   const after = hashFiles(dir);

@@ -11,6 +11,7 @@ import type { PackageFile } from '../../../../contracts/cli-bridge/messages.ts';
 import type { SilentRenderResult } from '../../../../contracts/ipc/silent-render.ts';
 import { packAppDir } from '../../../../contracts/package/zip/pack.ts';
 import { unpackKivo } from '../../../../contracts/package/zip/unpack.ts';
+import { isBlocking, validateApp } from '../../../../contracts/review/check-app.ts';
 import {
   breaksLoad,
   describeLoadError,
@@ -22,7 +23,6 @@ import { hashWorkspace, readBaseline, writeBaseline } from './baseline.ts';
 import { chooseInstallMode, withPackageFile, withSandbox } from './package-file.ts';
 import type { WorkflowRun } from './run.ts';
 import { replacePlaceholderName } from './starting-files.ts';
-import { isBlocking, validateApp } from './validate.ts';
 
 interface DeliveryOptions {
   op?: AuthoringOp | undefined;

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { validateApp } from './validate.ts';
+import { validateApp } from './check-app.ts';
 
 function check(files: Record<string, string | Buffer>): string[] {
   const folder = mkdtempSync(join(tmpdir(), 'validate-'));
@@ -29,6 +29,16 @@ test('scripts and stylesheets that the app lacks are named', () => {
     `warning: index.html loads /tea.js, which is not among the app's files; write its path without the first "/"`,
     "warning: index.html loads leaf.js, which is not among the app's files",
     "warning: index.html loads cup.css, which is not among the app's files",
+  ]);
+});
+
+test("the user's data in localStorage are pointed out, and mere looks are not", () => {
+  const page = (key: string) => pageOf(`<script>localStorage.setItem(${key}, '1')</script>`);
+  for (const key of ["'theme'", '"ui.width"']) {
+    expect(check({ 'index.html': page(key) })).toEqual([]);
+  }
+  expect(check({ 'index.html': page("'notes'") })).toEqual([
+    "warning: index.html keeps data in localStorage; use the app's database or kivostrell.storage",
   ]);
 });
 
