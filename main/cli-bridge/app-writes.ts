@@ -1,4 +1,5 @@
 // Installing, updating and promoting an app for a client of the bridge.
+import { existsSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import type {
   InstallResponse,
@@ -10,6 +11,8 @@ import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
 import { peekManifestJson } from '../../contracts/package/zip/unpack.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../app-branch/branch-deps.ts';
+import { getAppBranchFreshnessState } from '../app-branch/freshness.ts';
+import { readMeta } from '../app-branch/meta.ts';
 import { executeMerge } from '../app-branch/ops.ts';
 import { type AppMode, isSafeId, setActiveAppMode } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
@@ -52,6 +55,9 @@ export async function updateApp(request: BridgeRequest): Promise<UpdateResponse>
   const installMode = descriptor.installMode ?? 'main';
   const auditGrants = watchDeclaredGrants(sourceOf(descriptor), targetAppId, installMode);
   const isMain = installMode === 'main';
+  // Without a revision, the caller may not know of the changes that wait in the branch copy.
+  const reforks =
+    isMain && (request.ifMatch !== undefined || !(await hasWaitingChanges(targetAppId)));
   const { appId } = unwrap(
     await installService.installArtifact({
       ...descriptor,
@@ -61,7 +67,7 @@ export async function updateApp(request: BridgeRequest): Promise<UpdateResponse>
       targetAppId,
       installMode,
       // Part of the same transaction, so it cannot fail on its own.
-      reforkBranchFromMain: isMain,
+      reforkBranchFromMain: reforks,
       // A branch update leaves the stable copy alone, so a lower version needs no question.
       hooks: { ...buildInstallHooks(), ...(!isMain && { confirmDowngrade: async () => true }) },
     }),
@@ -74,8 +80,14 @@ export async function updateApp(request: BridgeRequest): Promise<UpdateResponse>
     await refreshInstalledAppWebContentsFromDisk(appId).catch(() => {});
   }
   announce(request, appId, 'update', installMode);
-  const updated = { ok: true, appId, rev, installMode, branchReforked: isMain } as const;
+  const updated = { ok: true, appId, rev, installMode, branchReforked: reforks } as const;
   return isMain ? { ...updated, activeMode: 'main' } : updated;
+}
+
+async function hasWaitingChanges(appId: string): Promise<boolean> {
+  const { appPath, mainPath } = buildAppLayoutForBranchOps(appId);
+  if (!existsSync(mainPath)) return false;
+  return (await getAppBranchFreshnessState(appId, await readMeta(appPath))).hasBranchChanges;
 }
 
 export async function promoteApp(request: BridgeRequest) {
