@@ -50,7 +50,12 @@ export class AppWindowManager implements AppWindowTabs {
     this.#activeTab = appId;
     this.#layOut();
     this.sendState();
-    tab.view.page.focus();
+    this.#focusTab();
+  }
+
+  /** A tab that comes to the front while the user is in another window must not show a cursor there. */
+  #focusTab(): void {
+    if (this.#window?.isFocused) this.#tabs.get(this.#activeTab ?? '')?.view.page.focus();
   }
 
   closeTab(appId: string): void {
@@ -103,6 +108,7 @@ export class AppWindowManager implements AppWindowTabs {
     });
     page.once('crashed', () => void page.reload().catch(() => {}));
     window.on('bounds-changed', () => this.#layOut());
+    window.on('focus', () => this.#focusTab());
     window.once('close', () => this.#releaseWindow());
     page.loadHtml(buildTabBarPage()).catch((error) => {
       if (this.#window === window) console.error('[AppWindow] the tab bar did not load:', error);
