@@ -15,11 +15,13 @@ const fontBlock = styleBlock(
     .join('\n'),
 );
 
-// Light is the default; the host selects a theme with a class on the root element.
+// Light is the default; the host selects a theme with a class on the root element. A page that says
+// whether it is light or dark keeps to that.
 const themeBlock = styleBlock(
   'kivo-theme',
-  `:root{color-scheme:light;${declarations(LIGHT_THEME_TOKENS)}}
-:root.dark{color-scheme:dark;${declarations(DARK_THEME_TOKENS)}}`,
+  `:where(:root){color-scheme:light}:where(:root.dark){color-scheme:dark}
+:root{${declarations(LIGHT_THEME_TOKENS)}}
+:root.dark{${declarations(DARK_THEME_TOKENS)}}`,
 );
 
 const toolkitBlock = styleBlock('kivo-toolkit', toolkitStyles);

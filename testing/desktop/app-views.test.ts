@@ -45,11 +45,12 @@ async function colorsInWindow(points: [x: number, y: number][]) {
 }
 
 test.each([
-  ['follows the theme', 'var(--kivo-bg-page)', 'dark'],
-  ['is always light', '#f5f0e8', 'light'],
-])('the fields of a page that %s suit it in the dark theme', async (name, background, scheme) => {
+  ['follows the theme', 'body { background: var(--kivo-bg-page) }', 'dark'],
+  ['is always light', 'body { background: #f5f0e8 }', 'light'],
+  ['says that it is light', ':root { color-scheme: light }', 'light'],
+])('the fields of a page that %s suit it in the dark theme', async (name, styles, scheme) => {
   const appId = `app.local.${name.replaceAll(' ', '-')}`;
-  const html = `<style>body { background: ${background} }</style><textarea></textarea>`;
+  const html = `<style>${styles}</style><textarea></textarea>`;
   writeApp(desktop, appId, { 'index.html': html });
   const page = await openApp(desktop, appId);
   const read = () =>
