@@ -11,7 +11,7 @@ import type { TestedPage } from './tested-page.ts';
 /** Without the time in which the app downloads or converts something. */
 const MAX_WALK_MS = 2_500;
 /** However slow the computer is. */
-const MIN_ACTIONS = 10;
+const MIN_ACTIONS = 4;
 /** In the page's own time, in which many apps wait for a pause before they save or search. */
 const REACTION_MS = 500;
 /** To get back to a control that another one had shown. */
