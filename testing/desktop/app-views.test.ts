@@ -297,3 +297,22 @@ async function switchRapidly(plan: {
   await api.appViewSetBounds(appId, plan.bounds);
   await Promise.all(loads);
 }
+
+test('a menu over an app whose load has not ended yet shows the app, not the loading card', async () => {
+  const { shell } = desktop;
+  const appId = 'app.local.busy';
+  // Busy from its first frame on, so that nobody can tell yet whether it has painted.
+  const work = 'setTimeout(() => { for (const end = Date.now() + 5000; Date.now() < end; ); }, 50)';
+  const html = `<h1>Busy</h1><script>requestAnimationFrame(() => ${work})</script>`;
+  writeApp(desktop, appId, { 'index.html': html });
+  // The app list is read when the shell loads.
+  await Promise.all([shell.waitForEvent('load'), shell.evaluate(() => location.reload())]);
+  const row = shell.locator(`[data-app="${appId}"]`);
+  await row.click();
+  const card = shell.locator(`[data-view-slot="${appId}"] [role="status"]`);
+  await card.waitFor();
+  await row.click({ button: 'right' });
+  await shell.locator('body[data-above-view]').waitFor();
+  expect(await card.isVisible()).toBe(false);
+  await shell.keyboard.press('Escape');
+});
