@@ -64,6 +64,8 @@ export async function restart(user: RestlessUser) {
 }
 
 export async function killAndStart(user: RestlessUser) {
+  // The app builder's chat stores what was sent within a fraction of a second.
+  await sleep(500);
   user.desktop.program.kill('SIGKILL');
   await user.desktop.close({ keepsHome: true });
   await user.start();
