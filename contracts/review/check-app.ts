@@ -17,6 +17,7 @@ import { describeStaticBug, findStaticBugs } from '../static-checks/find-bugs.ts
 import type { PageManifest } from '../static-checks/load-page.ts';
 import { findMissingFiles } from '../static-checks/missing-files.ts';
 import { type ComplianceError, type ComplianceInput, validateKivoHtml } from './compliance.ts';
+import { SIZE_RULE } from './review-rules.ts';
 import { isOwnScript, withScripts } from './with-scripts.ts';
 
 const NOT_UTF8 = 'not UTF-8 text; save it in that encoding';
@@ -59,17 +60,18 @@ function reviewCode(app: PackageFileMap, manifest: PageManifest & ComplianceInpu
   ];
 }
 
-/** The entry page by all rules; script files only for calls that would be refused. */
+/** The entry page by all rules; script files only for code that must not be there. */
 function reviewPages(
   app: PackageFileMap,
   manifest: PageManifest & ComplianceInput,
 ): ComplianceError[] {
   const page = textOfFile(app, manifest.entry) ?? '';
   const scripts = readScripts(app);
-  const isAboutCapability = ({ rule }: ComplianceError) => rule === 5 || rule === 15;
+  const isAboutCode = ({ rule, severity }: ComplianceError) =>
+    severity === 'critical' && rule !== SIZE_RULE;
   const ofPage = validateKivoHtml(page, manifest);
   const ofScripts = validateKivoHtml(withScripts(page, scripts), manifest)
-    .filter(isAboutCapability)
+    .filter(isAboutCode)
     .filter((error) => !ofPage.some(({ message }) => message === error.message));
   return [...ofPage, ...ofScripts.map(({ line: _beyondPage, ...error }) => error)];
 }
