@@ -14,6 +14,8 @@ const RATE_LIMITED = [{ code: 230020, msg: 'too fast' }, { status: 429 }] as con
 let feishu: FakeFeishu;
 let send: LarkSendFn;
 beforeEach(async () => {
+  // Whether the bot is switched on is read there.
+  await useTemporaryUserData();
   feishu = await useFeishu();
   ({ send } = createLarkSender(FEISHU_BOT, { globalMs: 1, chatMs: 1, uploadMs: 1, sendMs: 1 }));
 });
