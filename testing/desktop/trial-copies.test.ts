@@ -27,8 +27,8 @@ const html = `<!doctype html><h1>Diary</h1><input id="name"><button id="clear">C
   });
   const done = (request) => new Promise((resolve) => { request.onsuccess = () => resolve(request.result); });
   async function seed() {
+    // It removes itself, and may be gone before it is ready.
     await navigator.serviceWorker.register('sw.js');
-    await navigator.serviceWorker.ready;
     localStorage.theme = 'dark';
     await storage.set('kept', { list: [1, 2] });
     await db.exec('CREATE TABLE entries (id INTEGER PRIMARY KEY, data BLOB)');
