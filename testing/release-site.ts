@@ -29,13 +29,15 @@ export async function startReleaseSite(folder: string) {
 }
 
 /** An installation whose launcher prints its version twice, from two files. */
-export function createTinyInstallation(outDir: string, version: string) {
+export function createTinyInstallation(outDir: string, version: string, runs = true) {
   const folders = createInstallation(outDir, version);
   const start = `#!/bin/sh\ncat "\${0%/*}/first" "\${0%/*}/lib/second"\n`;
-  writeFiles(folders.program, { start, first: `${version} `, 'lib/second': version });
-  chmodSync(join(folders.program, 'start'), 0o755);
+  const node = `#!/bin/sh\nexit ${runs ? 0 : 1}\n`;
+  const files = { start, 'bin/node': node, first: `${version} `, 'lib/second': version };
+  writeFiles(folders.program, files);
+  for (const program of ['start', 'bin/node']) chmodSync(join(folders.program, program), 0o755);
   return folders;
 }
 
-export const releaseTinyVersion = (outDir: string, version: string) =>
-  packInstallation(createTinyInstallation(outDir, version).installation, version);
+export const releaseTinyVersion = (outDir: string, version: string, runs = true) =>
+  packInstallation(createTinyInstallation(outDir, version, runs).installation, version);

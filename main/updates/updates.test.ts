@@ -152,13 +152,16 @@ describe('with versions side by side', () => {
     expect(site.requests.filter((name) => name.endsWith('.tar.gz'))).toHaveLength(1);
   });
 
-  test('a failed download keeps the version that was ready', async () => {
+  test('a failed download, or one that cannot run here, keeps the version that was ready', async () => {
     const { controller, current } = install();
     await releaseTinyVersion(site.folder, '3.0.0');
     await download(controller);
     rmSync(await releaseTinyVersion(site.folder, '4.0.0'));
     await download(controller);
     expect(pushed().slice(-2)).toEqual(['update-available', 'update-download-error']);
+    await releaseTinyVersion(site.folder, '5.0.0', false);
+    await download(controller);
+    expect(pushed().slice(-2)).toEqual(['update-progress', 'update-download-error']);
     const detail = 'Check for updates again later, in the settings.';
     expect(boxes).toContainEqual(expect.objectContaining({ detail }));
     controller.installOnQuit();

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -77,4 +77,11 @@ test('an archive that holds another version than the feed names is refused', asy
     'does not contain version 2.0.0',
   );
   expect(readdirSync(join(program, '..'))).toEqual(['1.0.0']);
+});
+
+test('the launcher starts another version if the files of the current one are gone', async () => {
+  const { installation, program } = createTinyInstallation(join(folder, 'gone'), '1.0.0');
+  writeFileSync(join(installation, 'current'), '2.0.0\n');
+  mkdirSync(join(program, '..', '2.0.0'));
+  expect(await start(installation)).toBe('1.0.0 1.0.0');
 });

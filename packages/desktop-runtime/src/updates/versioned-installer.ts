@@ -4,9 +4,11 @@
 //   versions/<version>/
 // An update adds a folder and then replaces `current`, each in one rename. So whenever it is
 // interrupted, one complete version starts.
+import { execFile } from 'node:child_process';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { mkdtemp, open, readdir, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { promisify } from 'node:util';
 import {
   PROGRAM_SCAN_MS,
   renameWithRetry,
@@ -52,6 +54,7 @@ export class VersionedInstaller implements Installer {
       await extract({ file, cwd: scratch, strip: 1, strict: true, preserveOwner: false });
       const unpacked = join(scratch, VERSIONS_FOLDER, version);
       requireProgram(unpacked);
+      await assertRuns(unpacked);
       await flushFiles(unpacked);
       if (existsSync(folder)) await renameWithRetry(folder, join(scratch, 'replaced'));
       await renameWithRetry(unpacked, folder, PROGRAM_SCAN_MS);
@@ -108,6 +111,12 @@ export class VersionedInstaller implements Installer {
 function requireProgram(folder: string): void {
   if (existsSync(join(folder, startScriptName(process.platform)))) return;
   throw new Error(`the update does not contain version ${basename(folder)}`);
+}
+
+/** A version that is made for a newer system would leave the user without a program. */
+async function assertRuns(folder: string): Promise<void> {
+  const node = join(folder, 'bin', process.platform === 'win32' ? 'node.exe' : 'node');
+  await promisify(execFile)(node, ['--version'], { windowsHide: true });
 }
 
 /** Without this, a power cut after the switch could leave the new version with empty files. */
