@@ -87,7 +87,7 @@ test('whenever the program is killed, changes that belong together are all store
 
 test("the browser's data is taken over once, and not in place of a damaged database", () => {
   mkdirSync(getBrowserProfileDir(), { recursive: true });
-  const storage = getShellStorage();
+  const storage = new ShellStorageDatabase(join(folder, 'storage.db'));
   expect(storage.isComplete).toBe(false);
   storage.close();
   writeFileSync(storage.file, 'no database'.repeat(100));
