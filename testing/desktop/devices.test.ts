@@ -1,7 +1,8 @@
 // An app in the real desktop uses a pseudo-terminal and simulated USB, HID and Bluetooth devices.
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -13,7 +14,10 @@ import { answerMessageBox } from '../message-box.ts';
 declare const navigator: Untyped;
 const appId = 'app.local.bench';
 let terminal: ChildProcessWithoutNullStreams;
+let portFolder: string;
+/** A link to the terminal: without it, the port is unplugged. */
 let portName: string;
+let terminalPath: string;
 let desktop: OpenDesktop;
 let page: Page;
 
@@ -22,11 +26,17 @@ beforeAll(async () => {
   // Its shell would warn of a locale that is not installed before it names the terminal.
   const env = { ...process.env, LC_ALL: 'C' };
   terminal = spawn('script', ['-qc', 'tty; exec sleep 600', '/dev/null'], { env });
-  portName = `${await once(terminal.stdout, 'data')}`.trim();
+  terminalPath = `${await once(terminal.stdout, 'data')}`.trim();
   terminal.stdout.pipe(terminal.stdin);
+  portFolder = mkdtempSync(join(tmpdir(), 'ports-'));
+  portName = join(portFolder, 'port');
+  symlinkSync(terminalPath, portName);
   const simulation = new URL('../simulated-devices/register.mjs', import.meta.url);
   desktop = await openDesktop({
-    env: { KIVOSTRELL_SERIAL_PORTS: portName, NODE_OPTIONS: `--import=${simulation}` },
+    env: {
+      KIVOSTRELL_SERIAL_PORTS: `/dev/null:${portName}`,
+      NODE_OPTIONS: `--import=${simulation}`,
+    },
   });
   const capabilities = ['serial', 'usb', 'hid', 'bluetooth', 'bluetooth_write'];
   writeApp(desktop, appId, { 'index.html': RECORDING_PAGE }, { capabilities });
@@ -35,6 +45,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await desktop?.close();
   terminal?.kill();
+  if (portFolder) rmSync(portFolder, { recursive: true });
 });
 
 const requestPort = (from: Page) =>
@@ -45,7 +56,7 @@ const requestPort = (from: Page) =>
     ),
   );
 
-test('a serial port exchanges bytes once the user has allowed it', async () => {
+test('a serial port exchanges bytes once the user has refused the first and allowed it', async () => {
   await answerPrompts(desktop, 'deny');
   expect(await requestPort(page)).toBe('NotFoundError');
   expect(await act(page, 'device.serial.open', { deviceId: portName })).toBe('USER_DENIED');
@@ -103,6 +114,33 @@ test('the usual read loop ends when its serial port fails', async () => {
     return { failedReads: count, isReadableAgain };
   });
   expect(outcome).toEqual({ failedReads: 1, isReadableAgain: true });
+});
+
+test('a page that uses a port may ask for another, and hears of unplugging and return', async () => {
+  await page.evaluate(async () => {
+    const port = await navigator.serial.requestPort();
+    await port.open({ baudRate: 9600 });
+    const events: string[] = [];
+    Object.assign(window, { port, events });
+    for (const type of ['connect', 'disconnect']) {
+      navigator.serial.addEventListener(type, ({ target }: Event) => {
+        events.push(`${type} ${target === port} ${port.opened}`);
+      });
+    }
+    port.readable
+      .getReader()
+      .read()
+      .catch(() => {});
+  });
+  await answerPrompts(desktop, 'deny');
+  expect(await requestPort(page)).toBe('NotFoundError');
+
+  rmSync(portName);
+  await expect.poll(() => page.evaluate('events')).toEqual(['disconnect true false']);
+  symlinkSync(terminalPath, portName);
+  await expect.poll(() => page.evaluate('events')).toContain('connect true false');
+  expect(await requestPort(page)).toBe('chosen');
+  await page.evaluate('port.open({ baudRate: 9600 }).then(() => port.close())');
 });
 
 test('"Once" opens a USB and a HID device, but no protected one', async () => {

@@ -14,6 +14,7 @@ import type {
 } from '../../../contracts/app-bridge/actions/devices.ts';
 import { DeviceError } from '../../../contracts/app-bridge/device-result.ts';
 import { ownValue } from '../../../contracts/records.ts';
+import type { Caller } from '../../ipc/registry.ts';
 import { audit } from '../audit-log.ts';
 import { type DeviceCall, type DeviceHandlers, loadLibrary } from '../device-call.ts';
 import { getGrantStore } from '../grant-store.ts';
@@ -26,6 +27,8 @@ class AttachedDevices {
   readonly #seenByApp = new Map<string, Map<string, DeviceInfo>>();
   /** The targets allowed "once", per document. */
   readonly #allowedOnce = new Map<string, Set<string>>();
+  /** The devices that the user has refused to each document. */
+  readonly #refused = new Map<string, Set<string>>();
   readonly #open = new Handles<{ handleId: string; deviceId: string; device: OpenDevice }>();
 
   constructor(kind: DeviceKind) {
@@ -38,7 +41,7 @@ class AttachedDevices {
       const seen = this.#seenByApp.get(call.appId) ?? new Map();
       for (const device of candidates) seen.set(device.deviceId, device);
       this.#seenByApp.set(call.appId, seen);
-      const device = candidates.find((one) => this.#isAllowed(call, one)) ?? candidates[0];
+      const device = this.#pick(call, candidates);
       return device && (await this.#ask(call, device)) ? device : null;
     },
     granted: async (_, call) =>
@@ -75,9 +78,19 @@ class AttachedDevices {
       return { handleId };
     },
     call: async ({ handleId, method, args = [] }, { appId }) => {
-      const run = ownValue(this.#open.get(appId, handleId).device.methods, method);
+      const { device, deviceId } = this.#open.get(appId, handleId);
+      const run = ownValue(device.methods, method);
       if (!run) throw new DeviceError('INVALID_ARGS', `Unknown method: ${method}`);
-      return (await run(...args)) ?? null;
+      try {
+        return (await run(...args)) ?? null;
+      } catch (error) {
+        // Throws another error if the device has gone.
+        await this.#find(deviceId).catch((gone) => {
+          this.#open.close(appId, handleId);
+          throw gone;
+        });
+        throw error;
+      }
     },
     close: async ({ handleId }, { appId }) => {
       await this.#open.closeAndWait(appId, handleId);
@@ -103,6 +116,19 @@ class AttachedDevices {
     return entries.find(({ status }) => status === 'granted') ?? entries[0] ?? null;
   }
 
+  /** There is no chooser, so a page that asks again gets to the devices after the first. */
+  #pick(call: DeviceCall, candidates: DeviceInfo[]): DeviceInfo | undefined {
+    const inUse = new Set(this.#open.listOf(call.appId).map(({ deviceId }) => deviceId));
+    const refused = this.#refused.get(call.frame.frameId);
+    const free = candidates.filter(({ deviceId }) => !inUse.has(deviceId));
+    return (
+      free.find((one) => this.#isAllowed(call, one)) ??
+      free.find(({ deviceId }) => !refused?.has(deviceId)) ??
+      free[0] ??
+      candidates[0]
+    );
+  }
+
   async #ask(call: DeviceCall, device: DeviceInfo): Promise<boolean> {
     if (this.#isAllowed(call, device)) return true;
     const { appId, frame } = call;
@@ -115,11 +141,10 @@ class AttachedDevices {
       const action = 'device.serial.select.denied';
       if (this.#kind === 'serial')
         audit({ category: 'device', action, appId, target, outcome: 'deny' });
+      remember(this.#refused, frame, device.deviceId);
       return false;
     }
-    const allowed = this.#allowedOnce.get(frame.frameId) ?? new Set();
-    if (allowed.size === 0) frame.onGone(() => this.#allowedOnce.delete(frame.frameId));
-    this.#allowedOnce.set(frame.frameId, allowed.add(target));
+    remember(this.#allowedOnce, frame, target);
     return true;
   }
 
@@ -149,6 +174,13 @@ class AttachedDevices {
       loadDriver(this.#kind, process.env.KIVOSTRELL_SERIAL_PORTS),
     );
   }
+}
+
+/** Until the document is gone. */
+function remember(byFrame: Map<string, Set<string>>, frame: Caller, value: string): void {
+  const values = byFrame.get(frame.frameId) ?? new Set();
+  if (values.size === 0) frame.onGone(() => byFrame.delete(frame.frameId));
+  byFrame.set(frame.frameId, values.add(value));
 }
 
 const usb = new AttachedDevices('usb');

@@ -15,6 +15,7 @@ export function installDeviceApis(): void {
     DEVICE_GONE: 'NotFoundError',
     UNKNOWN_HANDLE: 'InvalidStateError',
   };
+  const watchIntervalMs = 2000;
 
   async function invoke(kind: string, operation: string, payload: object): Promise<Untyped> {
     const reply = await (window as Untyped).kivostrell.invoke(
@@ -37,10 +38,11 @@ export function installDeviceApis(): void {
     let handleId: string | undefined;
     const device: Untyped = Object.assign(new EventTarget(), names, attributes, {
       opened: false,
+      connected: true,
       async open(options?: object) {
         if (handleId) throw new DOMException('The device is already open.', 'InvalidStateError');
         ({ handleId } = await invoke(kind, 'open', { deviceId, options }));
-        device.opened = true;
+        device.opened = device.connected = true;
       },
       async close() {
         const closing = handleId;
@@ -50,6 +52,7 @@ export function installDeviceApis(): void {
       },
       async forget() {
         await device.close();
+        device.connected = false;
         await invoke(kind, 'forget', { deviceId });
       },
     });
@@ -57,9 +60,30 @@ export function installDeviceApis(): void {
       (name: string) =>
       async (...args: unknown[]) => {
         if (!handleId) throw new DOMException('The device is not open.', 'InvalidStateError');
-        return invoke(kind, 'call', { handleId, method: name, args: args.map(withPlainBytes) });
+        const call = { handleId, method: name, args: args.map(withPlainBytes) };
+        return invoke(kind, 'call', call).catch((error) => {
+          if (error.name === 'NotFoundError') disconnect(kind, device);
+          throw error;
+        });
       };
     return { device, method };
+  }
+
+  function disconnect(kind: string, device: Untyped): void {
+    if (!device.connected) return;
+    device.connected = false;
+    device.close().catch(() => {});
+    announce('disconnect', kind, device);
+  }
+
+  /** As in browsers, a serial port is the event's target, and any other device its `device`. */
+  function announce(type: string, kind: string, device: Untyped): void {
+    for (const target of [device, Reflect.get(navigator, kind)]) {
+      const event = new Event(type);
+      Object.defineProperty(event, kind === 'serial' ? 'target' : 'device', { value: device });
+      target.dispatchEvent(event);
+      target[`on${type}`]?.(event);
+    }
   }
 
   function createUsbDevice(info: object) {
@@ -176,10 +200,12 @@ export function installDeviceApis(): void {
     requestName: string,
     listName: string,
   ) {
-    const known = new Map<string, unknown>();
+    const known = new Map<string, Untyped>();
     const wrap = (info: Untyped) => {
-      if (!known.has(info.deviceId)) known.set(info.deviceId, create(info));
-      return known.get(info.deviceId);
+      const device = known.get(info.deviceId) ?? create(info);
+      known.set(info.deviceId, device);
+      device.connected = true;
+      return device;
     };
     const value = Object.assign(new EventTarget(), {
       [listName]: async () => (await invoke(kind, 'granted', {})).map(wrap),
@@ -189,8 +215,41 @@ export function installDeviceApis(): void {
         if (!info) throw new DOMException('No device selected.', 'NotFoundError');
         return wrap(info);
       },
+      addEventListener(type: string, ...rest: [Untyped, Untyped?]) {
+        EventTarget.prototype.addEventListener.call(value, type, ...rest);
+        void watch();
+      },
     });
+    for (const name of ['onconnect', 'ondisconnect']) {
+      let listener: unknown = null;
+      const set = (given: unknown) => {
+        listener = given;
+        void watch();
+      };
+      Object.defineProperty(value, name, { get: () => listener, set });
+    }
     Object.defineProperty(navigator, kind, { value, configurable: true });
+
+    let isWatching = false;
+    /** Lists the devices regularly for a page that listens: the systems don't tell of each kind. */
+    async function watch(): Promise<void> {
+      if (isWatching) return;
+      isWatching = true;
+      for (let isFirst = true; ; await new Promise((next) => setTimeout(next, watchIntervalMs))) {
+        if (document.hidden) continue;
+        const infos: Untyped[] | undefined = await invoke(kind, 'granted', {}).catch(() => {});
+        if (!infos) continue;
+        for (const [deviceId, device] of known) {
+          if (!infos.some((info) => info.deviceId === deviceId)) disconnect(kind, device);
+        }
+        for (const info of infos) {
+          const isNew = !known.get(info.deviceId)?.connected;
+          const device = wrap(info);
+          if (isNew && !isFirst) announce('connect', kind, device);
+        }
+        isFirst = false;
+      }
+    }
   }
 
   install('usb', createUsbDevice, 'requestDevice', 'getDevices');
