@@ -41,6 +41,8 @@ export interface AppSurfaceState {
   mainSurfaceIntentGeneration?: number;
   /** The revision of the last load that reached the app's page. */
   appRevision?: string | null;
+  /** The libraries that this page lacks, because they could not be downloaded. */
+  missingLibraries?: string[];
   location: AppSurfaceLocation;
 }
 

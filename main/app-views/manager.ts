@@ -237,7 +237,7 @@ export class KivoAppViewManager {
     this.#views.set(appId, entry);
     this.surfaces.record(appId, { kind: 'headless', reason: 'preload' });
     // The new page has no content yet, so the shell must not adopt it as the old revision.
-    this.surfaces.setRevision(appId, null);
+    this.surfaces.recordPage(appId, { appRevision: null });
 
     guardNavigation(entry);
     captureConsole(entry);

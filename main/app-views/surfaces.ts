@@ -14,7 +14,10 @@ import { type AppWindowTab, appViewPorts } from './ports.ts';
 import type { AppViewEntry } from './view-entry.ts';
 
 /** Outlives the app's view. */
-type SurfaceRecord = Pick<AppSurfaceState, 'generation' | 'appRevision' | 'location'>;
+type SurfaceRecord = Pick<
+  AppSurfaceState,
+  'generation' | 'appRevision' | 'missingLibraries' | 'location'
+>;
 
 const UNPLACED_BOUNDS = { x: 0, y: 0, width: 1024, height: 768 };
 
@@ -210,9 +213,9 @@ export class Surfaces {
     this.#showFailureReasons.delete(appId);
   }
 
-  setRevision(appId: string, appRevision: string | null): void {
+  recordPage(appId: string, page: Pick<SurfaceRecord, 'appRevision' | 'missingLibraries'>): void {
     const known = this.#records.get(appId);
-    if (known) this.#publish(appId, { ...known, appRevision });
+    if (known) this.#publish(appId, { ...known, ...page });
   }
 
   #publish(appId: string, record: SurfaceRecord): void {

@@ -77,6 +77,10 @@ export const appSurfaceTexts = defineTexts({
   retry: { en: 'Retry', zh: '重试' },
   crashed: { en: 'App render issue: {reason}', zh: '应用渲染异常：{reason}' },
   reloadApp: { en: 'Reload App', zh: '重新加载应用' },
+  missingLibraries: {
+    en: 'Parts of this app may not work, because it needs files from the internet that could not be downloaded: {names}',
+    zh: '此应用需要的网络文件未能下载，部分功能可能无法使用：{names}',
+  },
   inAppWindow: { en: 'This app is open in its own window', zh: '此应用已在独立窗口中打开' },
   bringBack: { en: 'Close its tab and show it here', zh: '关闭独立窗口标签并恢复' },
 });

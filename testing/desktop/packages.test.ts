@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findAccessibilityViolations } from '../accessibility.ts';
@@ -180,6 +181,30 @@ test('an app whose page is not called index.html is shown, and can be deleted', 
   await desktop.shell.getByRole('menuitem', { name: 'Delete' }).click();
   await desktop.shell.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await expect.poll(() => existsSync(containerOf(id))).toBe(false);
+});
+
+test('an app whose library could not be downloaded says so, until another try has loaded it', async () => {
+  const id = 'app.local.charts';
+  const code = `window.Kit = 'ready'; ${'/'.repeat(100)}`;
+  const library = {
+    id: 'kit',
+    version: '1.0.0',
+    global: 'Kit',
+    cdn: 'https://unpkg.com/kit@1.0.0/kit.js',
+    integrity: `sha384-${createHash('sha384').update(code).digest('base64')}`,
+  };
+  const manifest = { id, name: 'Charts', shared_libs: [library] };
+  const page = '<h1></h1><script>document.querySelector("h1").textContent = window.Kit</script>';
+  await install(zipOf(sampleFiles(manifest, { 'index.html': page })));
+  const notice = desktop.shell.getByRole('alert').filter({ hasText: 'kit@1.0.0' });
+  await notice.waitFor();
+  await checkScreen(desktop, 'missing-library');
+  const folder = join(desktop.home, '.kivostrell', 'custom-libs');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'kit-1.0.0.js'), code);
+  await button('Try again').click();
+  await notice.waitFor({ state: 'detached' });
+  expect(await (await findAppPage(desktop, id)).locator('h1').innerText()).toBe('ready');
 });
 
 test('nothing is placed until the user has approved everything that the package asks for', async () => {

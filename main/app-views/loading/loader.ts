@@ -190,7 +190,7 @@ export class AppLoader {
   ): Promise<{ entry: AppViewEntry; error?: unknown }> {
     const { appId, appRevision, revealDuringLoad } = request;
     const { surfaces } = this.#manager;
-    const manifest = await untilCancelled(this.#prepare(request), signal);
+    const { manifest, missingLibraries } = await untilCancelled(this.#prepare(request), signal);
     const plan = await this.#planView(request);
     // No wait between a new view and its first load: it would start on a blank page, in a process
     // that is then thrown away.
@@ -198,7 +198,7 @@ export class AppLoader {
     entry.capabilities = normalizeCapabilities(manifest?.capabilities);
     if (revealDuringLoad) surfaces.selectMainSurface(appId, undefined, { expectedAppId: appId });
     if (plan.isUpToDate) {
-      surfaces.setRevision(appId, appRevision?.toString() ?? null);
+      surfaces.recordPage(appId, { appRevision: appRevision?.toString() ?? null });
       return { entry };
     }
 
@@ -241,13 +241,16 @@ export class AppLoader {
     signal.throwIfAborted();
     entry.source = plan.source;
     this.#keptStates.delete(appId);
-    surfaces.setRevision(appId, appRevision?.toString() ?? null);
+    surfaces.recordPage(appId, {
+      appRevision: appRevision?.toString() ?? null,
+      missingLibraries,
+    });
     notifyCompanions(entry, (companion) => companion.onLoadEnded?.());
     return { entry };
   }
 
   /** Everything that the page needs before its view is touched. Returns the manifest in force. */
-  async #prepare({ appId, html, manifest: given }: LoadRequest): Promise<AppManifest | undefined> {
+  async #prepare({ appId, html, manifest: given }: LoadRequest) {
     const folder = resolveServedFolder(appId);
     // The shell may hold the page and the manifest of the app's other copy, so those on disk count. Only
     // the name is its own, since the user can change it.
@@ -265,8 +268,11 @@ export class AppLoader {
       if (manifest?.schema_version === 2) await requireEntryFile(appId, folder);
     }
     const libraries = isNetworkOff(appId) ? [] : validateSharedLibs(manifest?.shared_libs).custom;
-    await Promise.all(libraries.map(ensureCustomLibrary));
-    return manifest;
+    const areUsable = await Promise.all(libraries.map(ensureCustomLibrary));
+    const missingLibraries = libraries
+      .filter((_, index) => !areUsable[index])
+      .map(({ id, version }) => `${id}@${version}`);
+    return { manifest, missingLibraries };
   }
 
   /** The existing view is reusable if it is in the right session and still answers. */

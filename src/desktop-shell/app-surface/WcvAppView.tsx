@@ -13,6 +13,7 @@ import { appIdOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { useT } from '../../store/translate.ts';
 import { PaneMessage } from '../PaneMessage.tsx';
+import { MissingLibrariesNotice } from './MissingLibrariesNotice.tsx';
 import { SurfaceCard } from './SurfaceCard.tsx';
 import { SurfaceDriver } from './surface-driver.ts';
 import { contentOf } from './surface-rules.ts';
@@ -52,7 +53,7 @@ export function WcvAppView({ app, isVisible, appAgentFabLabel, children }: WcvAp
         },
       }),
   );
-  const { card, image, isInAppWindow } = useStore(driver.status);
+  const { card, image, isInAppWindow, missingLibraries } = useStore(driver.status);
   const isViewShown = isVisible && !isInAppWindow;
 
   useEffect(() => driver.connect(), [driver]);
@@ -77,9 +78,14 @@ export function WcvAppView({ app, isVisible, appAgentFabLabel, children }: WcvAp
 
   if (isInAppWindow) return <AppWindowPlaceholder appId={appId} />;
   return (
-    <div ref={slot} data-view-slot={appId} className="relative min-h-0 min-w-0 flex-1">
-      {isVisible && <SurfaceCard card={card} image={image} onRetry={() => driver.retry()} />}
-      {isVisible && children}
+    <div className="flex min-h-0 min-w-0 flex-1 flex-col">
+      {missingLibraries.length > 0 && (
+        <MissingLibrariesNotice appId={appId} names={missingLibraries} />
+      )}
+      <div ref={slot} data-view-slot={appId} className="relative min-h-0 flex-1">
+        {isVisible && <SurfaceCard card={card} image={image} onRetry={() => driver.retry()} />}
+        {isVisible && children}
+      </div>
     </div>
   );
 }

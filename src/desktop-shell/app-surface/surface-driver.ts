@@ -47,6 +47,7 @@ export interface SurfaceStatus {
   /** The last frame, as a data URL, shown under the card. */
   image: string | null;
   isInAppWindow: boolean;
+  missingLibraries: readonly string[];
 }
 
 interface SurfaceHost {
@@ -69,6 +70,7 @@ export class SurfaceDriver {
     card: { kind: 'none' },
     image: null,
     isInAppWindow: false,
+    missingLibraries: [],
   }));
   readonly #appId: string;
   readonly #host: SurfaceHost;
@@ -143,9 +145,10 @@ export class SurfaceDriver {
     const state = await appViewAPI.getSurfaceState(this.#appId).catch(() => null);
     if (!isShown()) return;
     const content = this.#host.content();
+    if (state) this.#locate(state);
     if (state?.location.kind === 'app-window-tab') {
       this.#content ??= content;
-      return this.#locate(state);
+      return;
     }
     if (!this.#content && canAdopt(state, content.revision) && (await this.#select())) {
       return this.#adopt(content);
@@ -293,9 +296,9 @@ export class SurfaceDriver {
     this.status.setState({ card: { kind: 'crashed', reason }, image: thumbnailDataUrl ?? null });
   }
 
-  #locate({ location }: AppSurfaceState): void {
+  #locate({ location, missingLibraries = [] }: AppSurfaceState): void {
     const isGone = location.kind === 'destroyed' || location.kind === 'hibernated';
     if (isGone && !this.#transition) this.#content = undefined;
-    this.status.setState({ isInAppWindow: location.kind === 'app-window-tab' });
+    this.status.setState({ isInAppWindow: location.kind === 'app-window-tab', missingLibraries });
   }
 }
