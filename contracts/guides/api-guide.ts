@@ -4,11 +4,11 @@ import { waitsForAnswer } from '../capabilities/registry.ts';
 import { isRecord } from '../records.ts';
 import { SHARED_LIBRARY_REGISTRY, type SharedLibraryEntry } from '../shared-libs/registry.ts';
 import { type BridgeCall, capabilityFor, listBridgeCalls } from './bridge-calls.ts';
-import { DEVICE_RULES, NETWORK_RULES, PROGRAM_RULES } from './rare-call-rules.ts';
+import { DEVICE_RULES, NETWORK_RULES, PROGRAM_RULES, SHARING_RULES } from './rare-call-rules.ts';
 
 interface RareCalls {
   about: string;
-  members: RegExp;
+  members?: RegExp;
   /** What comes before the calls. */
   rules?: string;
 }
@@ -40,12 +40,13 @@ const rareCalls: Readonly<Record<string, RareCalls>> = {
     members: /^(ensureRuntime$|processStream\.)/,
     rules: PROGRAM_RULES,
   },
+  sharing: { about: 'data that several people share through a link', rules: SHARING_RULES },
 };
 
 export const callGroups = Object.keys(rareCalls);
 
 const groupOf = ({ member }: BridgeCall) =>
-  callGroups.find((group) => rareCalls[group]?.members.test(member));
+  callGroups.find((group) => rareCalls[group]?.members?.test(member));
 
 /** The calls of one group, and how to use them. */
 export function renderCallGroup(group: string): string {
@@ -58,15 +59,15 @@ export function renderCallGroup(group: string): string {
 }
 
 /**
- * The whole reference. With `howToRead`, which says how an agent gets a group, the rare calls are
+ * The whole reference. With `howToRead`, which says how an agent gets a `GROUP`, the rare calls are
  * only named.
  */
-export function renderApiGuide(howToRead?: (group: string) => string): string {
+export function renderApiGuide(howToRead?: string): string {
   const calls = listBridgeCalls().filter(isLastAlias);
   const shown = howToRead ? calls.filter(isCommon).map(describeCall) : calls.map(describeCall);
-  const named = callGroups.map((group) => `- ${howToRead?.(group)}: ${rareCalls[group]?.about}`);
+  const named = callGroups.map((group) => `- ${group}: ${rareCalls[group]?.about}`);
   const more = howToRead
-    ? `There are more calls, which few apps need. Before you use one, read its group:\n\n${named.join('\n')}`
+    ? `There is more, which few apps need. Before you use it, read its group, with ${howToRead}:\n\n${named.join('\n')}`
     : Object.values(rareCalls)
         .flatMap(({ about, rules }) => (rules ? `For ${about}:\n\n${rules}` : []))
         .join('\n\n');

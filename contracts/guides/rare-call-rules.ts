@@ -19,6 +19,25 @@ ${ASKING}
 - A socket to this computer needs \`local_network\`, any other \`lan_socket\`. Never sweep a network: the 16th host in 30 s blocks the app for 5 minutes.
 - To accept WebSockets, declare \`lan_listen\` and \`"listen_ports": [8080]\`. \`await kivostrell.ws.listen({ port })\` gives a server with \`onConnection\` and \`close\`; a connection has \`onMessage\`, \`send\` and \`close\`.`;
 
+export const SHARING_RULES = `\
+Who opens an app through a share link lacks its database, the ready-made libraries and all calls but \`storage\`, whose entries last as long as their tab. So such an app keeps its data in one object, the state. All visitors of the link have it in common, and the page follows their changes. On the desktop the app has a state of its own, so its user opens the link too.
+
+\`\`\`js
+QV.subscribe(draw); // Gets the state after every change, also by others.
+initState({ items: [] }).then(draw, showError); // Loads what was saved.
+
+const addItem = (name) =>
+  mutateState(({ items }) => ({ items: [...items, { id: crypto.randomUUID(), name, isBought: false }] }));
+const setBought = (id, isBought) =>
+  mutateState(({ items }) => ({ items: items.map((item) => (item.id === id ? { ...item, isBought } : item)) }));
+\`\`\`
+
+- Give each entry an \`id\`: what two people change at once is merged by it.
+- Change the state only so, with new lists, and work with its latest lists. \`mutateState\` saves, and throws if that fails.
+- \`draw\` must not disturb what somebody is typing.
+- Declare the capability \`storage\` and \`"sharing": { "share_mode": "collab" }\`.
+- If the app has had a database, keep it and copy its rows into the state once. Visitors get a refusal there, which is no error.`;
+
 export const PROGRAM_RULES = `\
 Declare each one in the manifest, as in \`"binaries": [{ "name": "git", "source": "system" }]\`; no other runs. It gets \`command\` (that name) and \`args\`, without a shell, in the app's own files folder. All of them end when the app is closed. The user is asked once, before the first one runs; after a refusal the call answers \`PERMISSION_DENIED\`.
 

@@ -77,6 +77,18 @@ function installStateRuntime(merge: typeof mergeStates): void {
     return found.value;
   };
 
+  /** Adds what other visitors have saved since. */
+  const catchUp = async (): Promise<void> => {
+    const found = await load();
+    if (!known || found.revision === known.revision) return;
+    const merged = merge(known.value, state, { ...initial, ...found.value }) as State;
+    state ??= {};
+    for (const name of Object.keys(state)) if (!(name in merged)) delete state[name];
+    Object.assign(state, merged);
+    remember(found);
+    show();
+  };
+
   const save = async (): Promise<void> => {
     while (known && bridge.invoke) {
       const value = copy(state ?? null);
@@ -87,17 +99,16 @@ function installStateRuntime(merge: typeof mergeStates): void {
         if (!reply?.__error) remember({ value, revision: reply?.revision });
         return;
       }
-      // Another visitor has saved since.
-      const found = await load();
-      const merged = merge(known.value, state, { ...initial, ...found.value }) as State;
-      state ??= {};
-      for (const name of Object.keys(state)) if (!(name in merged)) delete state[name];
-      Object.assign(state, merged);
-      remember(found);
-      show();
+      await catchUp();
     }
     check((await storage.set(KEY, state)) as State | undefined);
   };
+
+  // A page that doesn't follow the state would go on with its older lists, and so undo the change.
+  const isFollowed = () => listeners.size > 0 || typeof page.render === 'function';
+  window.addEventListener?.('kivo:state-saved', () => {
+    if (ready && known && isFollowed()) saved = saved.then(catchUp, catchUp).catch(() => {});
+  });
 
   const initState = (defaults: State = {}): Promise<State> => {
     const own = { ...defaults };

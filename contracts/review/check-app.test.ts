@@ -42,6 +42,13 @@ test("the user's data in localStorage are pointed out, and mere looks are not", 
   ]);
 });
 
+test('a page that could not save its state fails the checks', () => {
+  const page = pageOf('<script>mutateState({ cups: 1 })</script>');
+  expect(check({ 'index.html': page })).toEqual([
+    expect.stringContaining('mutateState() needs the capability "storage" in manifest.json'),
+  ]);
+});
+
 test('files that an editor saved in another encoding are named', () => {
   const gbk = Buffer.from([0xb2, 0xe8]);
   const advice = 'is not UTF-8 text; save it in that encoding';

@@ -178,7 +178,9 @@ function* checkCapabilities({ html, code, input: { capabilities = [] } }: Page):
   const declaresOneOf = (names: readonly string[]) =>
     names.some((name) => capabilities.includes(name));
   for (const call of listBridgeCalls()) {
-    const match = `kivostrell.${call.member}(`;
+    const written = `kivostrell.${call.member}(`;
+    const isSavedState = call.member === 'storage.set' && !code.includes(written);
+    const match = isSavedState ? 'mutateState(' : written;
     const position = code.indexOf(match);
     const lacking = call.requirements.find((names) => !declaresOneOf(names));
     if (position < 0 || !lacking) continue;

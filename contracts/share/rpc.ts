@@ -35,7 +35,10 @@ const READ_METHODS = ['loadData', 'storage.get', 'storage.list'] as const;
 const READONLY_MUTATE_METHODS = ['mutateState', 'storage.set', 'storage.remove'] as const;
 export type ShareMethod = (typeof READ_METHODS | typeof READONLY_MUTATE_METHODS)[number];
 
-/** The key of the one state snapshot that all visitors of an app have in common. */
+/**
+ * The key of the one state snapshot that all visitors of an app have in common. A reply with this id
+ * was not asked for: it says that another visitor has saved the state.
+ */
 export const APP_STATE_KEY = '__appState';
 
 export const isMutateMethod = (name: unknown) => isOneOf(READONLY_MUTATE_METHODS, name);

@@ -12,7 +12,7 @@ const textsDir = fileURLToPath(new URL('../../resources/agent/', import.meta.url
 /** Where the engine's `read_docs` finds a guide by its file name. */
 const guidesDir = 'bundles/stable/devedide-guides';
 
-const callGuideOf = (group: string) => `CALLS_${group.toUpperCase()}`;
+const callGuideOf = (group: string) => `CALLS_${group}`;
 
 const designDirs = [
   'bundles/stable/prompts',
@@ -51,7 +51,7 @@ export async function syncAgentTexts(workspaceDir: string): Promise<void> {
       completeAppRules(await shipped('guides/APP_RULES.md')()),
     ),
     sync(`${guidesDir}/SANDBOX_CAPABILITIES.md`, () =>
-      renderApiGuide((group) => `\`read_docs\` with \`${callGuideOf(group)}\``),
+      renderApiGuide(`\`read_docs\` and the name \`${callGuideOf('GROUP')}\``),
     ),
     ...callGroups.map((group) =>
       sync(`${guidesDir}/${callGuideOf(group)}.md`, () => renderCallGroup(group)),

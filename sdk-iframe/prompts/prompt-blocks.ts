@@ -70,7 +70,7 @@ const APP_AUTHORING_CONSTRAINTS_BLOCK = `APP AUTHORING CONSTRAINTS for ${appIdPl
 - App scripts never declare a top-level \`state\`, \`mutateState\`, \`QV\`, \`initState\` or \`loadData\`.
 - Load no script or stylesheet from the web, and use no eval().
 - The first view renders without window.kivostrell, which the preview lacks.
-- Keep the user's data in the app's database, not in localStorage.
+- Keep the user's data in the app's database, or in the shared state if several people use the app, but not in localStorage.
 The app is complete when these gates hold:
 ${formatCompletionGates()}`;
 

@@ -27,8 +27,8 @@ export const shareTexts = defineTexts({
   enable: { en: 'Enable link sharing', zh: '开启链接分享' },
   stop: { en: 'Stop sharing', zh: '关闭分享' },
   defaults: {
-    en: 'Without a PIN, anyone with the link can use the app and save data in it. Sharing ends when the link expires or you quit.',
-    zh: '未设置 PIN 时，任何拿到链接的人都能使用应用并保存数据。链接到期或退出程序后，分享即结束。',
+    en: 'Without a PIN, anyone with the link can use the app. Sharing ends when the link expires or you quit.',
+    zh: '未设置 PIN 时，任何拿到链接的人都能使用应用。链接到期或退出程序后，分享即结束。',
   },
   withOptions: { en: 'Set mode and PIN…', zh: '设置模式和 PIN…' },
   qrCode: { en: 'QR code of the public link', zh: '公网链接的二维码' },
@@ -37,9 +37,21 @@ export const shareTexts = defineTexts({
     en: 'Your relay has a loopback address, so this link opens only on this computer.',
     zh: '中继使用的是本机地址，此链接只能在这台电脑上打开。',
   },
+  commonData: {
+    en: 'All visitors see and change the same data. It is apart from yours: to see it, open the link yourself.',
+    zh: '所有访客查看和修改的是同一份数据，它与你的数据分开存放。要查看它，请你也打开此链接。',
+  },
   missingDatabase: {
     en: 'This app keeps its data in a database that visitors don’t get, so it may not work for them.',
     zh: '此应用把数据存在访客无法使用的数据库中，访客可能无法正常使用它。',
+  },
+  dataOfTab: {
+    en: 'What visitors enter can be seen by them alone, and is gone when they close the browser tab.',
+    zh: '访客输入的内容只有自己能看到，关闭浏览器标签页后就会消失。',
+  },
+  commonDataRequest: {
+    en: 'To change that, press Edit App and ask: “Let several people use this app together through a link.”',
+    zh: '如需改变，请点击「修改应用」并输入：“让多人通过链接一起使用这个应用。”',
   },
   missingLibraries: {
     en: 'Visitors don’t get this app’s built-in libraries ({names}), so parts of it may not work for them.',
@@ -112,8 +124,8 @@ export const shareWizardTexts = defineTexts({
   },
   collab: { en: 'Collaborate', zh: '协作' },
   collabDetail: {
-    en: 'They can save data, which is kept apart from yours.',
-    zh: '可以保存数据，这些数据与你的分开存放。',
+    en: 'They can enter and change things, but never your data.',
+    zh: '可以输入和修改内容，但不会改动你的数据。',
   },
   'private-only': { en: 'Collaborate, with a PIN', zh: '凭 PIN 协作' },
   'private-onlyDetail': {

@@ -1,12 +1,14 @@
 // A second, ordinary browser visits what the desktop shares through the real relay.
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { extname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { findBrowser } from '@kivostrell/desktop-runtime/browser/find-browser';
 import { type RunningRelay, startRelay } from '@kivostrell/share-relay/relay';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ShareRegistration, ShareRegistrationOptions } from '../../contracts/ipc/share.ts';
-import { writeApp } from '../app-views.ts';
+import { validateApp } from '../../contracts/review/check-app.ts';
+import { openApp, writeApp } from '../app-views.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { WAIT_TIMEOUT_MS } from '../timeouts.ts';
 
@@ -148,4 +150,43 @@ test('visitors have the app state in common, and deleting the app ends its share
     expect.objectContaining({ appId }),
   );
   expect(existsSync(join(desktop.userData, 'apps', appId))).toBe(false);
+});
+
+test("a family's list, written as the guide says, works for two visitors and the owner at once", async () => {
+  const appId = 'app.local.family-list';
+  const folder = fileURLToPath(new URL('../sample-apps/family-list/', import.meta.url));
+  expect(validateApp(folder)).toEqual([]);
+  const names = readdirSync(folder, { recursive: true }).map(String);
+  const files = names.filter((name) => extname(name)).map((name) => [name, join(folder, name)]);
+  writeApp(
+    desktop,
+    appId,
+    Object.fromEntries(files.map(([name, path]) => [name, readFileSync(path ?? '', 'utf8')])),
+  );
+  const { link } = await share(appId);
+  const [ann, bob, owner] = [await newVisitor(), await newVisitor(), await newVisitor()];
+  for (const page of [ann, bob, owner]) await page.goto(link.wan);
+  const add = async (page: Page, name: string) => {
+    await page.getByRole('textbox', { name: 'What do we need?' }).fill(name);
+    await page.keyboard.press('Enter');
+  };
+  // Both at once, and each sees the other's without doing anything.
+  await Promise.all([add(ann, 'Milk'), add(bob, 'Bread')]);
+  for (const page of [ann, bob, owner]) await page.getByText('2 things to buy').waitFor();
+  await bob.getByRole('textbox').fill('half a w');
+  await owner.getByRole('checkbox', { name: 'Milk' }).check();
+  for (const page of [ann, bob]) await page.getByText('1 thing to buy').waitFor();
+  expect(await bob.getByRole('textbox').inputValue()).toBe('half a w');
+  await ann.getByRole('button', { name: 'Delete Bread' }).click();
+  await owner.getByText('All done').waitFor();
+  await bob.reload();
+  expect(await bob.getByRole('checkbox').count()).toBe(1);
+
+  // On the desktop the same app keeps a list of its own.
+  const page = await openApp(desktop, appId);
+  await page.getByText('Nothing to buy').waitFor();
+  await add(page, 'Candles');
+  await expect
+    .poll(() => page.evaluate("kivostrell.storage.get('__appState')"))
+    .toMatchObject({ value: { items: [{ name: 'Candles' }] } });
 });

@@ -1,5 +1,6 @@
 // The bar that tells a visitor that this is a shared app, and where to report it.
 import { escapeHtml } from '../../../contracts/escape-html.ts';
+import type { ShareModeAlias } from '../../../contracts/ipc/share.ts';
 
 type ShareBannerLang = 'zh' | 'en';
 
@@ -7,12 +8,15 @@ const BANNER_ID = '__kivostrell-share-banner';
 
 const texts = {
   zh: {
-    body: '您正在通过分享链接查看此应用，部分功能（如数据保存、本机服务调用）可能不可用',
+    body: '您正在通过分享链接使用此应用。只有应用与所有访客共享的内容会保留，其他输入会随此标签页关闭而消失。部分功能可能不可用。',
+    readonly: '您正在通过分享链接查看此应用，您的输入不会保存。部分功能可能不可用。',
     close: '关闭提示',
     report: '举报此分享',
   },
   en: {
-    body: 'You are viewing this app via a share link. Some features (data save, native services) may be unavailable.',
+    body: 'You opened this app through a share link. Only what it shares with all visitors is kept; anything else you enter is gone when you close this tab. Some features may be missing.',
+    readonly:
+      'You opened this app through a share link. Nothing that you enter is saved. Some features may be missing.',
     close: 'Dismiss',
     report: 'Report this share',
   },
@@ -31,14 +35,17 @@ export function pickShareBannerLang(acceptLanguage = ''): ShareBannerLang {
   return /^\s*en/i.test(acceptLanguage) ? 'en' : 'zh';
 }
 
-export function renderShareBanner(lang: ShareBannerLang, abuseEmail: string): string {
-  const { body, close, report } = texts[lang];
+export function renderShareBanner(
+  lang: ShareBannerLang,
+  { abuseEmail, client }: { abuseEmail: string; client: { shareMode: ShareModeAlias } },
+): string {
+  const { body, readonly, close, report } = texts[lang];
   const subject = encodeURIComponent('[abuse-report] KivoStrell share');
   const address = `mailto:${escapeHtml(abuseEmail)}?subject=${subject}`;
   return `
 <!-- KivoStrell share-tunnel: feature-availability banner -->
 <div id="${BANNER_ID}" role="status" aria-live="polite" style="${barStyle}">
-  <span>${body}</span>
+  <span>${client.shareMode === 'readonly' ? readonly : body}</span>
   <a id="${BANNER_ID}-report" href="${address}" target="_blank" rel="noopener noreferrer" style="${linkStyle}">${report}</a>
   <button id="${BANNER_ID}-close" type="button" aria-label="${close}" style="${closeStyle}">×</button>
 </div>

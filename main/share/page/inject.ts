@@ -35,7 +35,7 @@ export function injectVisitorScripts(source: string, page: VisitorPage): string 
   const renderers: Record<string, () => string> = {
     head: () => `${renderConfig(page.client)}\n  ${headScripts}\n`,
     '/head': () => renderSharedLibScripts(page.sharedLibs),
-    '/body': () => renderShareBanner(pickShareBannerLang(page.acceptLanguage), page.abuseEmail),
+    '/body': () => renderShareBanner(pickShareBannerLang(page.acceptLanguage), page),
   };
   let result = '';
   let copiedTo = 0;

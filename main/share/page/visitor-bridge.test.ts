@@ -48,7 +48,7 @@ function openVisitorPage(
     location: { search: '' },
     addEventListener: nothing,
     setTimeout: (run: () => void, ms: number) => setTimeout(run, ms / 100),
-    ...{ crypto, btoa, clearTimeout },
+    ...{ crypto, btoa, clearTimeout, dispatchEvent: nothing, Event },
     ...globals,
   };
   page.window = page;

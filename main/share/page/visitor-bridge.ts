@@ -99,6 +99,12 @@ export function exposeVisitorBridge(
   }
   Object.defineProperty(window, '__kivostrellShareRpcInvoke', { value: invokeHost });
 
+  // Apps name their entries by it. Browsers lack it on pages without TLS, such as a local link's.
+  if (!crypto.randomUUID) {
+    const randomUUID = () => URL.createObjectURL(new Blob()).slice(-36);
+    Object.defineProperty(crypto, 'randomUUID', { value: randomUUID });
+  }
+
   const applyTheme = () => {
     for (const mode of ['dark', 'light']) {
       document.documentElement.classList.toggle(mode, mode === themeMode());

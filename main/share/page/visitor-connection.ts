@@ -163,6 +163,12 @@ export function connectToHost(
     lossNotice = undefined;
     retryMs = FIRST_RETRY_MS;
     for (const [id, call] of calls) send(id, call);
+    announceState();
+  }
+
+  /** The page's state runtime compares its state with the host's. */
+  function announceState(): void {
+    dispatchEvent(new Event('kivo:state-saved'));
   }
 
   function queue(id: string, call: Call): void {
@@ -220,7 +226,9 @@ export function connectToHost(
   }
 
   function receive({ id, result, error }: RpcResponse): void {
-    if (id !== PIN_CALL_ID) {
+    if (id === constants.stateKey) {
+      announceState();
+    } else if (id !== PIN_CALL_ID) {
       const call = take(id);
       if (error) call?.reject(failure(error.code, error.message));
       else call?.resolve(result);

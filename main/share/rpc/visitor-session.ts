@@ -4,6 +4,7 @@ import { safeEqual } from '@kivostrell/share-relay/protocol';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { isRecord } from '../../../contracts/records.ts';
 import {
+  APP_STATE_KEY,
   checkCapabilityWhitelist,
   checkTierGate,
   isMutateMethod,
@@ -127,6 +128,7 @@ export class VisitorSession {
       const caller = { appId, sessionId: this.#sessionId, storage: this.#deps.storage };
       this.#reply(request, invokeMethod(method, request.args, caller));
       this.#recordAudit(request, null);
+      if (method === 'mutateState') this.#tellOtherVisitors();
     } catch (error) {
       // The message of a file system error names folders of this computer.
       const isFileError = error instanceof Error && 'path' in error;
@@ -134,6 +136,14 @@ export class VisitorSession {
       const code = error instanceof ShareCallError ? error.code : 'MALFORMED_RESPONSE';
       this.#refuse(request, code, message);
       this.#recordAudit(request, messageOf(error));
+    }
+  }
+
+  /** One who has yet to read earlier replies would pile up notices, and compares states at the next save. */
+  #tellOtherVisitors(): void {
+    for (const visitor of this.#share.visitors) {
+      if (visitor === this.#stream || visitor.writableNeedDrain) continue;
+      visitor.write(toLine({ id: APP_STATE_KEY }));
     }
   }
 
@@ -156,14 +166,18 @@ export class VisitorSession {
   }
 
   #reply({ id }: RpcRequest, result: unknown, error: RpcResponse['error'] = null): void {
-    const share_mode_violation = error?.code === 'READONLY_VIOLATION';
-    const response: RpcResponse = { id, result, error, share_mode_violation };
-    this.#stream.write(`${JSON.stringify(response)}\n`);
+    this.#stream.write(toLine({ id, result, error }));
   }
 
   #close(reason: string): void {
     this.#stream.destroy(new Error(`rpc-dispatch: ${reason}`));
   }
+}
+
+function toLine({ id, result = null, error = null }: Partial<RpcResponse> & { id: string }) {
+  const share_mode_violation = error?.code === 'READONLY_VIOLATION';
+  const response: RpcResponse = { id, result, error, share_mode_violation };
+  return `${JSON.stringify(response)}\n`;
 }
 
 const quote = (text: string) => JSON.stringify(text);

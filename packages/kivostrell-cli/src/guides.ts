@@ -10,9 +10,7 @@ export const renderAppGuides = () => joinGuides(renderApiGuide());
 
 /** For the first message of a run: every request of the run carries it. */
 export const renderRunGuides = () =>
-  joinGuides(
-    renderApiGuide((group) => `\`"$KIVOSTRELL_NODE" "$KIVOSTRELL_CLI" rules --calls ${group}\``),
-  );
+  joinGuides(renderApiGuide('`"$KIVOSTRELL_NODE" "$KIVOSTRELL_CLI" rules --calls GROUP`'));
 
 function joinGuides(apiGuide: string): string {
   return [completeAppRules(readGuide('guides/APP_RULES.md')), readGuide('DESIGN.md'), apiGuide]

@@ -150,7 +150,7 @@ test('an edit finds the guides in the cache of the creation, whatever else it ma
     const { sentTokens, billedTokens } = cache;
     cache.take(model.requests[0]?.body);
     shares.push((cache.billedTokens - billedTokens) / (cache.sentTokens - sentTokens));
-    expect(JSON.stringify(model.requests[0]?.body)).toContain('rules --calls devices');
+    expect(JSON.stringify(model.requests[0]?.body)).toContain('rules --calls GROUP');
   }
   expect(shares[0]).toBe(1);
   expect(shares[1]).toBeLessThan(0.2);
