@@ -1,6 +1,5 @@
 // What the main process starts and stops, and in which order. Every entry is imported at start-up,
 // so entries stay light and load heavy code on first use. See ARCHITECTURE.md.
-
 import * as a2a from './a2a/entry.ts';
 import * as agentHost from './agent-host/entry.ts';
 import * as agentSchedules from './agent-schedules/entry.ts';

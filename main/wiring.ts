@@ -1,6 +1,5 @@
 // The composition root: connects each subsystem's ports to the subsystems that it cannot import.
 // A collaborator plugs in with one line here.
-
 import { createDelegateProvider, endAppTasks } from './a2a/entry.ts';
 import * as agentHost from './agent-host/entry.ts';
 import { agentHostPorts } from './agent-host/ports.ts';

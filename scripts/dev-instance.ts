@@ -1,5 +1,4 @@
 // Lets a runner find a development instance through its manifest, and prove that it talks to it.
-
 import { existsSync, readFileSync } from 'node:fs';
 import { bearerHeader } from '../contracts/authoring/server-routes.ts';
 import { debuggerFileOf } from '../contracts/debug/debugger-file.ts';

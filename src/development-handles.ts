@@ -1,5 +1,4 @@
 // Exposes the stores to the console and to scripts. Only development builds load this.
-
 import type { ShellTheme } from '../contracts/theme/shell/index.ts';
 import { useAgentStore } from './store/agent-store.ts';
 import { useAppStore } from './store/apps/app-store.ts';

@@ -1,6 +1,5 @@
 // Connects the shell's code to the main process's real channels inside one test process. Messages
 // are copied as they would be in transit.
-
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

@@ -1,5 +1,4 @@
 // What `kivoapp capabilities` reports: the tool's own commands and the coding agents it can drive.
-
 import { DOCUMENT_TOOLS } from '../engine/vocabulary.ts';
 
 export const CAPABILITIES_SCHEMA_VERSION = '1';

@@ -1,5 +1,4 @@
 // The create request that is made from a conversation when no model can distil it.
-
 import type { Locale } from '../texts/translator.ts';
 import { foldWhitespace } from './request-text.ts';
 import type { TranscriptTurn } from './run-request.ts';

@@ -1,5 +1,4 @@
 // Operating system services for the shell page: files, links, databases, clipboard.
-
 import type { ClipboardWriteInput } from '../requests/clipboard.ts';
 import type { Failure } from './index.ts';
 import { call } from './rows.ts';

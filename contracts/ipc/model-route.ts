@@ -1,5 +1,4 @@
 // Model routes: the provider catalog, protocol detection and the chat probe.
-
 import type { CatalogV1, ProviderEntry } from '@kivostrell/model-catalog/types';
 import type { DetectionResult } from '@kivostrell/protocol-proxy/detect';
 import type { ProtocolProxyErrorCode } from '@kivostrell/protocol-proxy/error';

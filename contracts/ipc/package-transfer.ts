@@ -90,6 +90,16 @@ export interface PublicExposeDecision {
 /** The key that `kivo:read-tree` adds when it left files out. No path can produce it. */
 export const READ_TREE_TRUNCATED_KEY = '__meta__:truncated';
 
+/** The single-file package of older versions, with its settings filled in. */
+export interface LegacyBundle {
+  manifest: Record<string, unknown> & { id: string };
+  html: string;
+  meta?: unknown;
+  dna?: unknown;
+  setup?: unknown;
+  session?: unknown;
+}
+
 export interface PackageTransferCalls {
   /**
    * Packs the main copy, or the branch copy of an app that has none. `givenName` is what the user
@@ -112,15 +122,9 @@ export interface PackageTransferCalls {
   ) =>
     | { ok: true; appId: string; registryRev?: number; manifestPreview: ManifestPreview }
     | ImportFailure;
-  /** The single-file package of older versions, with its settings filled in. */
-  'kivo:import:legacy:install': (bundle: {
-    manifest: Record<string, unknown> & { id: string };
-    html: string;
-    meta?: unknown;
-    dna?: unknown;
-    setup?: unknown;
-    session?: unknown;
-  }) => ReturnType<PackageTransferCalls['kivo:import:v2:install']>;
+  'kivo:import:legacy:install': (
+    bundle: LegacyBundle,
+  ) => ReturnType<PackageTransferCalls['kivo:import:v2:install']>;
   /** Unpacks into a new container, bypassing the install transaction and its hooks. */
   'kivo:import:v2:unpack': (
     bytes: Uint8Array,

@@ -1,5 +1,4 @@
 // Secrets of the shell and of apps, each under an owner and a key. Empty text counts as none.
-
 import type { Failure } from './index.ts';
 import { call } from './rows.ts';
 

@@ -1,5 +1,4 @@
 // An app's exported tools become its own MCP provider, regenerated at each install.
-
 import { canonicalJson } from '../canonical-json.ts';
 import { isRecord, isText } from '../records.ts';
 import { sanitizeMetadataValue, sanitizeToolMetadata } from './tool-metadata.ts';

@@ -1,20 +1,28 @@
 // Each case changes one line of a valid app and checks the resulting error.
-import { createHash } from 'node:crypto';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
-import { validateManifestV2 } from '../manifest/validate.ts';
-import { type PackageBlob, toPackageBlob } from './files.ts';
-import { findPackageProblems } from './find-problems.ts';
+import { findManifestProblems, validateManifestV2 } from '../manifest/validate.ts';
+import { validateV2PackageFiles } from './check-files.ts';
+import { findCompanionProblems } from './companion-files.ts';
+import { type PackageBlob, type PackageIssue, toPackageBlob } from './files.ts';
+import { findGaps } from './find-gaps.ts';
+import { detectManifestKind } from './manifest-kind.ts';
 import { readAppFolder } from './read-app-folder.ts';
 
 const folder = fileURLToPath(new URL('../../testing/sample-apps/notebook', import.meta.url));
 const { files } = readAppFolder(folder);
 const manifest = JSON.parse(String(files.get('manifest.json')?.content));
-const sha256 = (content: PackageBlob['content']) =>
-  createHash('sha256').update(content).digest('hex');
+
+function findProblems(changed: ReadonlyMap<string, PackageBlob>): PackageIssue[] {
+  const app = { files: changed };
+  const found = detectManifestKind(app);
+  if (found.kind !== 'v2') return found.kind === 'unknown' ? found.errors : [];
+  const check = validateV2PackageFiles(app, found.manifest);
+  return [...(check.ok ? [] : check.errors), ...findGaps(app, found.manifest)];
+}
 
 test('the sample app is valid', () => {
-  expect(findPackageProblems({ files }, sha256)).toEqual([]);
+  expect([...findProblems(files), ...findCompanionProblems({ files })]).toEqual([]);
 });
 
 const lib = {
@@ -193,15 +201,6 @@ const fileRefusals: [path: string, content: string | undefined, problems: string
     ['manifest.json must declare schema_version=2 (v2 ZIP) or format_version=1 (v1 install)'],
   ],
   [
-    'manifest.json',
-    JSON.stringify({ ...manifest, id: 7, listen_ports: {}, env_whitelist: [] }),
-    [
-      'id must be a non-empty string',
-      'listen_ports must be an array if present',
-      'env_whitelist declared without env_policy — declare env_policy=isolated to make the whitelist meaningful, or drop the whitelist.',
-    ],
-  ],
-  [
     'index.html',
     undefined,
     ['entry HTML not found: index.html', 'entries[0] file not found in package: index.html'],
@@ -224,18 +223,21 @@ const fileRefusals: [path: string, content: string | undefined, problems: string
 
 test('an invalid file is named, and every invalid manifest field is reported', () => {
   for (const [path, content, messages] of fileRefusals) {
-    const problems = findPackageProblems({ files: change(path, content) }, sha256);
+    const problems = findProblems(change(path, content));
     expect(
       problems.map((problem) => problem.message),
       path,
     ).toEqual(messages);
   }
-  const grown = findPackageProblems({ files: change('app.js', 'é') }, sha256);
-  expect(grown.map((problem) => [problem.field, problem.message.slice(0, 25)])).toEqual([
-    ['manifest.entries[2].size', 'entries[2] size mismatch:'],
-    ['manifest.entries[2].sha256', 'entries[2] sha256 mismatc'],
-  ]);
-  expect(grown[0]?.message).toMatch(/actual 2$/);
+  const [grown] = findProblems(change('app.js', 'é'));
+  expect(grown?.message).toMatch(/^entries\[2\] size mismatch: .* actual 2$/);
+  expect(findManifestProblems({ ...manifest, id: 7, listen_ports: {}, env_whitelist: [] })).toEqual(
+    [
+      'id must be a non-empty string',
+      'listen_ports must be an array if present',
+      'env_whitelist declared without env_policy — declare env_policy=isolated to make the whitelist meaningful, or drop the whitelist.',
+    ],
+  );
 });
 
 const handlerRefusals: [
@@ -278,9 +280,9 @@ const handlerRefusals: [
 
 test('an invalid handlers file is explained field by field', () => {
   for (const [content, wanted] of handlerRefusals) {
-    const problems = findPackageProblems({ files: change('handlers.json', content) }, sha256)
-      .filter((problem) => problem.code === 'E_BAD_HANDLER')
-      .map((problem) => [problem.field, problem.message]);
+    const problems = findCompanionProblems({ files: change('handlers.json', content) }).map(
+      (problem) => [problem.field, problem.message],
+    );
     expect(problems, content).toEqual(wanted);
   }
 });

@@ -48,7 +48,7 @@ export async function checkOrPromptWcvPermission(
   const answer = findAnswer(appId, capability);
   if (answer !== undefined) return answer;
   return askOnce(`${appId} ${capability}`, async () => {
-    const isAllowed = await prompt(window, page, async (t, locale) => {
+    const isAllowed = await prompt(window, page, (t, locale) => {
       const request = describeRequest(capability, locale);
       const folders = listOutsideFolders(appId, capability).join('\n');
       return {
@@ -67,7 +67,7 @@ export async function confirmBotBinding(
   bot: string,
 ): Promise<boolean> {
   return askOnce(`${appId} bot ${bot}`, () =>
-    promptAnew(window, appId, async (t, locale) => ({
+    promptAnew(window, appId, (t, locale) => ({
       message: t('consent.bindBot', { app: describeApp(appId, locale) }),
       detail: t('consent.bindBotDetail', { bot }),
     })),
@@ -80,7 +80,7 @@ export async function confirmImage(
   appId: string,
   path: string,
 ): Promise<boolean> {
-  return promptAnew(window, appId, async (t, locale) => ({
+  return promptAnew(window, appId, (t, locale) => ({
     message: t('consent.insertImage', { app: describeApp(appId, locale) }),
     detail: path,
   }));
@@ -102,7 +102,7 @@ function askOnce(key: string, ask: () => Promise<boolean>): Promise<boolean> {
 type Describe = (
   t: Translator<{ consent: typeof consentTexts }>,
   locale: Locale,
-) => Promise<{ message: string; detail: string }>;
+) => { message: string; detail: string };
 
 /** For a question whose answer isn't stored, which the app could ask without end. */
 async function promptAnew(window: DesktopWindow | undefined, appId: string, describe: Describe) {
@@ -124,7 +124,7 @@ async function prompt(
     page,
     {
       type: 'question',
-      ...(await describe(t, locale)),
+      ...describe(t, locale),
       buttons: [t('consent.allow'), t('consent.deny')],
       defaultButton: 1,
     },

@@ -1,5 +1,4 @@
 // Merge and discard, interrupted at every file operation.
-
 import { mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';

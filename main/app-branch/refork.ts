@@ -1,5 +1,4 @@
 // The second half of every merge and discard: fork a fresh branch copy from the stable one.
-
 import { mkdir, readdir, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { randomSuffix } from '@kivostrell/node-kit/atomic-write';

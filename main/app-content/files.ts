@@ -1,5 +1,4 @@
 // Everything that pages load from the disk goes through here.
-
 import { createReadStream } from 'node:fs';
 import { realpath, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';

@@ -1,6 +1,5 @@
 // Paths of an app's files. Every app has one container below the apps root. It holds an editable
 // copy (`branch`), a stable copy (`main`), and what both share: logs, revision and metadata.
-
 import { readFileSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';

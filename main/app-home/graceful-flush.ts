@@ -1,5 +1,4 @@
 // Stops an app's agent before the app's copies are moved, and saves the reply it was writing.
-
 import { setTimeout as sleep } from 'node:timers/promises';
 import { escapeHtml } from '../../contracts/escape-html.ts';
 import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';

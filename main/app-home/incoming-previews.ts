@@ -1,6 +1,5 @@
 // A marketplace release that the user previews before installing is unpacked in the app's
 // container. While it is registered here, readers show it instead of the installed copies.
-
 import { randomUUID } from 'node:crypto';
 import { existsSync, realpathSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';

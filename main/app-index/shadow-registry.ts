@@ -1,5 +1,4 @@
 // The installed packages and their tools, in memory: listing them never starts an app's MCP server.
-
 import type { PackageTool } from '../../contracts/install/records.ts';
 import type {
   ProcessState,

@@ -1,6 +1,5 @@
 // Looks into an app's page for the agent. An app that isn't open gets a headless view. Steps run in a
 // trial copy, which the run's later probes see too; only a persistent batch changes the app itself.
-
 import { JOURNEYS_FILE, parseJourneys } from '../../contracts/journeys/journeys.ts';
 import type { JourneyResult } from '../../contracts/journeys/result.ts';
 import { messageOf } from '../../contracts/message-of.ts';

@@ -1,5 +1,4 @@
 // Lets the shell read and write single files in the agent engine's folders.
-
 import { existsSync } from 'node:fs';
 import { lstat, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';

@@ -86,8 +86,8 @@ export class EngineHost {
   }
 
   /**
-   * Waits only while the engine is being created or disposed. Rejects if that fails, and with an `AbortError`
-   * once the program is ending.
+   * Waits only while the engine is being created or disposed. Rejects if that fails, and with an
+   * `AbortError` once the program is ending.
    */
   async findEngine(): Promise<KivoAgentEngine | undefined> {
     if (this.#isClosed) throw new DOMException('The program is ending', 'AbortError');
@@ -122,7 +122,10 @@ export class EngineHost {
     return deriveUiEngineStatus(this.#engine, this.#lastFactoryError);
   }
 
-  /** Unless forced, pushes only a changed status, and none while the engine is being created or disposed. */
+  /**
+   * Unless forced, pushes only a changed status, and none while the engine is being created or
+   * disposed.
+   */
   pushStatus(force = false): void {
     if (this.#isChanging && !force) return;
     const status = this.getStatus();

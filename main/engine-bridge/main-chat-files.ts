@@ -1,6 +1,5 @@
 // The main chat and the IM chats are not apps, but their agent writes files for the user. They go
 // to separate folders, where they cannot be mistaken for an app.
-
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { FileBroker } from '@kivostrell/kivoagent';

@@ -1,5 +1,4 @@
 // Resolves and validates the target paths of changes to an app's branch copy.
-
 import { lstat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';

@@ -1,5 +1,4 @@
 // The channels that give the shell page access to the operating system.
-
 import { decodeText } from '@kivostrell/node-kit/decode-text';
 import { getDesktop } from '../core/desktop.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';

@@ -8,14 +8,16 @@ import {
   KIVO_REQUIRED_FILES,
   validateInstallBlobs,
 } from '../../contracts/package/check-install.ts';
-import { parseManifest } from '../../contracts/package/file-list.ts';
+import { findCompanionProblems } from '../../contracts/package/companion-files.ts';
 import {
   type PackageBlob,
+  type PackageCheck,
   type PackageIssue,
+  textOfFile,
   toPackageBlob,
 } from '../../contracts/package/files.ts';
-import { errorsOf, findCompanionProblems } from '../../contracts/package/find-problems.ts';
 import { detectManifestKind } from '../../contracts/package/manifest-kind.ts';
+import { parseRecord } from '../../contracts/records.ts';
 import { listTree } from './file-tree.ts';
 
 export async function checkStagedFiles(folder: string): Promise<PackageIssue[]> {
@@ -32,7 +34,7 @@ export async function checkStagedFiles(folder: string): Promise<PackageIssue[]> 
   const found = detectManifestKind({ files });
   if (found.kind === 'unknown') return found.errors;
   if (found.kind === 'v1') {
-    await load([parseManifest(files.get('manifest.json'))?.entry_html]);
+    await load([parseRecord(textOfFile({ files }, 'manifest.json') ?? '')?.entry_html]);
     return errorsOf(validateInstallBlobs({ files }));
   }
   const { manifest } = found;
@@ -46,6 +48,8 @@ export async function checkStagedFiles(folder: string): Promise<PackageIssue[]> 
     ...findCompanionProblems({ files }),
   ];
 }
+
+const errorsOf = (check: PackageCheck) => (check.ok ? [] : check.errors);
 
 /** The install has replaced a shipped identity database, so its declared size no longer applies. */
 function regeneratedDatabase(path: string, manifest: KivoManifestV2): UnreadBlob | undefined {

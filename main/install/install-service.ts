@@ -1,9 +1,10 @@
 // The one way to install an app: imports, presets, the CLI, the marketplace and updates all call it.
 import type { ArtifactReadyInput, InstallResult } from '../../contracts/install/records.ts';
+import type { LegacyBundle } from '../../contracts/ipc/package-transfer.ts';
 import type { Release } from '../app-branch/release-record.ts';
 import type { InstallHooks } from './hooks.ts';
 import { buildInstallHooks } from './install-hooks.ts';
-import { installLegacyBundle, type LegacyBundle } from './legacy-bundle.ts';
+import { installLegacyBundle } from './legacy-bundle.ts';
 import type { PlacementRequest } from './new-copies.ts';
 import { validateArtifactRuntime } from './probe-artifact.ts';
 import { installFromArtifact } from './transaction.ts';

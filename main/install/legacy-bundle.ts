@@ -1,8 +1,8 @@
 // The single-file JSON format of older versions. Its app keeps its bare id, and is not validated.
-
 import { BROWSER_KIVOAPP_IDS } from '../../contracts/browser/app-ids.ts';
 import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import type { InstallResult, StagedPackage } from '../../contracts/install/records.ts';
+import type { LegacyBundle } from '../../contracts/ipc/package-transfer.ts';
 import { toFolderSafeAppId } from '../../contracts/package/app-id.ts';
 import { lineageOf } from '../../contracts/package/lineage.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
@@ -11,15 +11,6 @@ import { describePackage, readAnyManifest } from './package-record.ts';
 import { findInstalledApp, type Incoming, idBeside } from './same-id.ts';
 import { rebrand, writeTextFiles } from './staging.ts';
 import { type InstallPolicy, installStaged } from './transaction.ts';
-
-export interface LegacyBundle {
-  manifest: Record<string, unknown> & { id: string };
-  html: string;
-  meta?: unknown;
-  dna?: unknown;
-  setup?: unknown;
-  session?: unknown;
-}
 
 /**
  * The agent of the built-in Browser acts with the user's sign-ins, and the main chat's runs carry an

@@ -1,5 +1,4 @@
 // The channels on which pages call tools.
-
 import { BRIDGE_INVOKE_TIMEOUT_MS } from '../../contracts/app-bridge/timeouts.ts';
 import type {
   ServerEnsureReadyRequest,

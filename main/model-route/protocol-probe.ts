@@ -1,5 +1,4 @@
 // Probes a model endpoint: is it reachable, and does a chat request work?
-
 import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
 import { maskKeyInText } from '@kivostrell/node-kit/mask-key';
 import { hasAssistantContent, sendChatProbe } from '@kivostrell/protocol-proxy/chat-request';

@@ -10,6 +10,7 @@ import { resolveCapability } from '../../contracts/capabilities/registry.ts';
 import type { InstallResult } from '../../contracts/install/records.ts';
 import type {
   ImportFailure,
+  LegacyBundle,
   ManifestPreview,
   PackagePeek,
   PackageTransferCalls,
@@ -38,7 +39,7 @@ import { acceptBranch } from '../app-lifecycle/accept-branch.ts';
 import { refreshInstalledAppWebContentsFromDisk } from '../app-lifecycle/reload-app.ts';
 import { buildInstallHooks } from '../install/install-hooks.ts';
 import { installService } from '../install/install-service.ts';
-import { identify, type LegacyBundle } from '../install/legacy-bundle.ts';
+import { identify } from '../install/legacy-bundle.ts';
 import { findLifecycle } from '../install/lifecycle-state.ts';
 import { type Incoming, relateToInstalled } from '../install/same-id.ts';
 import { trackEvent } from '../logs/analytics.ts';

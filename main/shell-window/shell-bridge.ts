@@ -1,5 +1,4 @@
 // The preload script that exposes `desktopAPI`, the instance id and the agent channel to our pages.
-
 import { bridgeSource } from '@kivostrell/desktop-runtime';
 import type { Bridge, BridgeWorld } from '@kivostrell/desktop-runtime/interface';
 import { desktopApiTable } from '../../contracts/ipc/desktop-api.ts';

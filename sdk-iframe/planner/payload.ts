@@ -1,5 +1,4 @@
 // The three sources of a plan, best first: the model's JSON, its prose, and the request alone.
-
 import { MAX_PLAN_STEPS, type PlannerPayload } from '../../contracts/authoring/plan.ts';
 import { foldWhitespace } from '../../contracts/authoring/request-text.ts';
 import { isRecord } from '../../contracts/records.ts';

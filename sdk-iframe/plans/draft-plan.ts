@@ -1,5 +1,4 @@
 // Turns a planner's answer into a draft plan.
-
 import { randomUUID } from 'node:crypto';
 import {
   type AuthoringPlan,

@@ -1,5 +1,4 @@
 // The server's settings, read once from the environment that the launcher sets.
-
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';

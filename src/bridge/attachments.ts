@@ -1,6 +1,5 @@
 // How attached files reach the agent: supported images are sent inline with the message; every
 // other file is listed by path in its text, for the agent to read.
-
 import { MAX_UPLOAD_SIZE } from '../../contracts/engine/limits.ts';
 import type { DesktopLLMContentBlock } from '../../contracts/engine/vocabulary.ts';
 import type { DesktopApi } from '../../contracts/ipc/desktop-api.ts';

@@ -1,5 +1,4 @@
 // Side effects of the events of the run that this frame dispatched.
-
 import { MAX_EVENTS } from '../../contracts/engine/limits.ts';
 import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { desktopAPI } from '../desktop-api.ts';

@@ -1,5 +1,4 @@
 // Installs a single-file package that the user brought in, if that needs no help from the agent.
-
 import {
   type InstallActionPlan,
   resolveInstallAction,

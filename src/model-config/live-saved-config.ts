@@ -1,6 +1,5 @@
 // Finds and deletes the saved route that is in use. Deleting it clears the live route too, or the
 // next start would save it again with its key.
-
 import { getProviders } from './catalog-store.ts';
 import { restartWithoutRoute } from './engine-start.ts';
 import { getKivoAgentRuntimeApi, noRoute, writeLiveApiKey, writeLiveRoute } from './live-config.ts';

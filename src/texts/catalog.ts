@@ -1,5 +1,4 @@
 // The shell's texts: one file and one namespace per feature.
-
 import { STATUS_LABEL } from '@kivostrell/ui/narrative';
 import { modelFailureSteps, modelFailureTexts } from '../../contracts/engine/model-failure.ts';
 import {

@@ -1,6 +1,5 @@
 // `__kivoPaintHeartbeat()` tells whether a page's DOM shows something that isn't black. With a
 // black capture, that separates a broken compositor from a page that is black by design.
-
 import { bridgeSource } from '@kivostrell/desktop-runtime';
 import type { Bridge, BridgeWorld } from '@kivostrell/desktop-runtime/interface';
 

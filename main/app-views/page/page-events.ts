@@ -1,5 +1,4 @@
 // What happens when an app page navigates, opens a window or logs.
-
 import { shouldBlockNetworkRequest } from '@kivostrell/node-kit/address-guard';
 import { isUnattended } from '../../app-access/unattended.ts';
 import { isAddressOfApp } from '../../app-content/address.ts';

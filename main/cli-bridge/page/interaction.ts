@@ -1,5 +1,4 @@
 // Drives an app's page through a list of steps, within a time budget.
-
 import type { Page } from '@kivostrell/desktop-runtime/interface';
 import {
   estimateSandboxInteractTimeoutMs,

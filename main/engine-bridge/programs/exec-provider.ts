@@ -1,6 +1,5 @@
 // Runs one program for the agent, without a shell. Permissions depend on the calling run: a chat
 // run is treated as if the user had typed the command, while work on apps has an allowlist.
-
 import type { ExecProvider, ExecResult } from '@kivostrell/kivoagent';
 import { commandBasename } from '@kivostrell/kivoagent/tools/command-kinds';
 import { programsForApps } from '@kivostrell/kivoagent/tools/command-policy';

@@ -1,6 +1,5 @@
 // Detects whether an attached file is an image for the model, and reads it for the shell. Access is
 // limited to the folders where attachments are stored.
-
 import { open, readFile, realpath, stat } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';

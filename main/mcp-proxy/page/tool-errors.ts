@@ -1,5 +1,4 @@
 // Lets a page's tool fail at once when its handler throws. The caller would wait for a minute.
-
 import { callSource } from '@kivostrell/desktop-runtime';
 import type { Bridge } from '@kivostrell/desktop-runtime/interface';
 

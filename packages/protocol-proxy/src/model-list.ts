@@ -1,5 +1,4 @@
 // Fetches a provider's model list. Its URL differs between providers, so several are tried.
-
 import { ProtocolProxyError } from './error.ts';
 import { type ConcreteProtocol, keyHeaders } from './protocols.ts';
 import { isTimeout, type RequestOptions, sendRequest } from './request.ts';

@@ -1,5 +1,4 @@
 // Decides between a chat answer and a run, and gives the chat answer.
-
 import { foldWhitespace } from '../../../contracts/authoring/request-text.ts';
 import { CHAT_ANSWER_APOLOGY } from '../../../contracts/authoring/run-request.ts';
 import type { DescribedElement } from '../../../contracts/element-block.ts';

@@ -1,5 +1,4 @@
 // What the user reads beside the dots when a run keeps them waiting.
-
 import type { ModelStatus } from '../../../contracts/authoring/orchestrator-events.ts';
 import type { RunEventPayloads } from '../../../contracts/authoring/run-events.ts';
 import { isConnectionFailure } from '../../../contracts/engine/model-failure.ts';

@@ -1,5 +1,4 @@
 // Renders the segment of a message's text that belongs to one list row.
-
 import { MarkdownBlock } from './renderers/MarkdownBlock.tsx';
 import { Code } from './renderers/markdown-elements.tsx';
 import { ThinkingBlock } from './ThinkingBlock.tsx';

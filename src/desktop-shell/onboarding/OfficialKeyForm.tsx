@@ -1,5 +1,4 @@
 // A provider's own endpoint: choose the provider, paste its key.
-
 import {
   handleModelChange,
   handleProtocolChange,

@@ -1,6 +1,5 @@
 // The probe result of each protocol at a custom base URL. Any protocol can be selected whatever its
 // result, and probed at a custom path.
-
 import { type ProtocolKind, protocolKinds } from '@kivostrell/model-catalog/types';
 import { Button, cx, Input, Spinner } from '@kivostrell/ui';
 import { isComposing } from '@kivostrell/ui/input-method';

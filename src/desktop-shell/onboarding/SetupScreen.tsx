@@ -1,5 +1,4 @@
 // The model setup screen: a full page during onboarding, and the model settings afterwards.
-
 import { Button, ConfirmDialog, IconButton, TabPanel, Tabs } from '@kivostrell/ui';
 import { X } from 'lucide-react';
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';

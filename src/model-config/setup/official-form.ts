@@ -1,5 +1,4 @@
 // Actions of the official provider form: provider, protocol, key and model.
-
 import type { ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/types';
 import { getOfficialOrigin } from '../../official-channel/official-route.ts';
 import { t } from '../../store/translate.ts';

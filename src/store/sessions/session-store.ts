@@ -1,5 +1,4 @@
 // The engine's chat sessions of one app. The engine alone decides which session is active.
-
 import type { SessionEntry } from '@kivostrell/kivoagent/interface';
 import { create } from 'zustand';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';

@@ -1,5 +1,4 @@
 // The payloads of the engine's gate markers, and their conversion for the decision card.
-
 import { t } from '../../../store/translate.ts';
 import type { ActiveGateData, ActiveGateOption } from '../../../store/ui/gate-slice.ts';
 import type { PlainTextKey } from '../../../texts/catalog.ts';
