@@ -123,7 +123,7 @@ function TopHeaderV2() {
   const appId = useUIStore((state) => state.selectedKivoId);
   const app = useAppStore((state) => (appId ? state.getApp(appId) : undefined));
   return (
-    <header data-always-dark className="glass-header">
+    <header className="glass-header">
       <div className="flex items-center gap-2">
         <span className="text-lg font-semibold">{t('layouts.brandName')}</span>
         <span className="glass-version">v{__APP_VERSION__}</span>

@@ -20,7 +20,7 @@ export function SidebarV2() {
   const { kind } = useCenterView();
   const isOnline = useKivoAgentBridge((state) => state.engineStatus === 'running');
   return (
-    <nav data-always-dark className="glass-sidebar">
+    <nav className="glass-sidebar">
       <div className="glass-list">
         <div className="glass-indicator" />
         <p className="glass-label">{t('layouts.agents')}</p>

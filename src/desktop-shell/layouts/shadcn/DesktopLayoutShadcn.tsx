@@ -39,7 +39,7 @@ function TitleBarShadcn() {
   const t = useLayoutT();
   const [isFeedbackOpen, setFeedbackOpen] = useState(false);
   return (
-    <header data-always-dark className="flat-title-bar" style={{ height: TITLE_BAR_HEIGHT }}>
+    <header className="flat-title-bar" style={{ height: TITLE_BAR_HEIGHT }}>
       <div className="flat-brand">
         <span className="font-semibold">{t('layouts.brandName')}</span>
         <span className="truncate text-muted">{t('layouts.brandTagline')}</span>
