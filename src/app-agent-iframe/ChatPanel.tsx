@@ -1,12 +1,11 @@
 // The conversation of one agent session, rendered with the main chat's components.
 import { type AgentSession, type ChatMessage, isUnfinished } from '@kivostrell/agent-sdk/client';
-import { Button } from '@kivostrell/ui';
+import { Button, FileDropZone } from '@kivostrell/ui';
 import { useState, useSyncExternalStore } from 'react';
 import { readExportedTools } from '../../contracts/manifest/app-agent.ts';
 import { buildA2AContextualMessage } from '../desktop-shell/app-agent/a2a-context.ts';
 import { isTaskEntry } from '../desktop-shell/app-agent/exchanges.ts';
 import type { PageInit } from '../desktop-shell/app-agent/frame-protocol.ts';
-import { FileDropZone } from '../desktop-shell/chat/attachments/FileDropZone.tsx';
 import { focusComposer } from '../desktop-shell/chat/composer/focus.ts';
 import { estimateHeight } from '../desktop-shell/chat/list/estimate-height.ts';
 import { RowList } from '../desktop-shell/chat/list/RowList.tsx';
@@ -14,6 +13,7 @@ import { MessageRow } from '../desktop-shell/chat/MessageRow.tsx';
 import { IsAppText } from '../desktop-shell/chat/renderers/OutsideImage.tsx';
 import { AnswerAnnouncer } from '../desktop-shell/chat/status/AnswerAnnouncer.tsx';
 import { ToolStatusIndicator } from '../desktop-shell/chat/status/ToolStatusIndicator.tsx';
+import { dropOnPane } from '../desktop-shell/pane-file-drop.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { useT } from '../store/translate.ts';
 import { AgentComposer, type Submission } from './AgentComposer.tsx';
@@ -37,7 +37,7 @@ export function ChatPanel({ session, init }: { session: AgentSession; init: Page
     });
 
   return (
-    <FileDropZone>
+    <FileDropZone label={t('composer.dropFiles')} onFiles={dropOnPane}>
       {messages.length === 0 ? (
         <AppAgentWelcome manifest={init.manifest} />
       ) : (

@@ -12,6 +12,30 @@ const groups = [
   { id: 'fruit', label: 'Fruit', children: [{ id: 'fig', label: 'Fig' }] },
 ];
 
+function Composer({ onSend }: { onSend(text: string): void }) {
+  const [text, setText] = useState('');
+  const [names, setNames] = useState<string[]>([]);
+  const addFiles = (files: File[]) => setNames(files.map(({ name }) => name));
+  return (
+    <ui.FileDropZone label="Drop files" onFiles={addFiles}>
+      <ui.Composer>
+        <ui.Chips
+          chips={names.map((name) => ({ id: name, name, onRemove: () => setNames([]) }))}
+          removeLabel={({ name }) => `Remove ${name}`}
+        />
+        <ui.MessageField
+          label="Message"
+          value={text}
+          onChange={setText}
+          onSend={() => onSend(text)}
+          onPasteFiles={addFiles}
+        />
+        <ui.AttachButton label="Attach" onFiles={addFiles} />
+      </ui.Composer>
+    </ui.FileDropZone>
+  );
+}
+
 function Gallery() {
   const [result, setResult] = useState('');
   const [tab, setTab] = useState('Apple');
@@ -66,6 +90,7 @@ function Gallery() {
       <ui.IconButton icon={Plus} label="Add" />
       <ui.Input aria-label="Name" placeholder="Name" />
       <ui.Textarea aria-label="Notes" placeholder="Notes" />
+      <Composer onSend={(text) => setResult(`Sent ${JSON.stringify(text)}`)} />
       <ui.Switch aria-label="Off" />
       <ui.Switch aria-label="On" defaultChecked />
       <ui.Checkbox>Unchecked</ui.Checkbox>

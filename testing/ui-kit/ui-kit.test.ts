@@ -75,6 +75,64 @@ test('a busy button neither clicks nor submits, and a cascade is picked by keybo
   await expect.poll(result).toBe('fig');
 });
 
+test('a message field sends with Enter, but not with that of an input method, and takes files', async () => {
+  const field = page.getByRole('textbox', { name: 'Message' });
+  await field.pressSequentially('one');
+  await field.press('Shift+Enter');
+  await field.pressSequentially('two');
+  // The Enter that confirms a composition can arrive just after its end.
+  await field.evaluate((element) => {
+    const dispatch = (event: Event) => element.dispatchEvent(event);
+    const enter = { key: 'Enter', bubbles: true, cancelable: true };
+    dispatch(new KeyboardEvent('keydown', { ...enter, keyCode: 229 }));
+    dispatch(new CompositionEvent('compositionstart', { bubbles: true }));
+    dispatch(new KeyboardEvent('keydown', enter));
+    dispatch(new CompositionEvent('compositionend', { bubbles: true }));
+    dispatch(new KeyboardEvent('keydown', enter));
+  });
+  expect([await result(), await field.inputValue()]).toEqual(['', 'one\ntwo']);
+  await expect
+    .poll(async () => {
+      await field.press('Enter');
+      return result();
+    })
+    .toBe('Sent "one\\ntwo"');
+
+  const transfer = (name: string, texts: string[]) =>
+    page.evaluateHandle(
+      ([name, texts]) => {
+        const data = new DataTransfer();
+        for (const type of texts) data.setData(type, 'A table');
+        data.items.add(new File(['x'], name));
+        return data;
+      },
+      [name, texts] as const,
+    );
+  const chips = () => page.getByRole('listitem').allInnerTexts();
+  // Office programs add an image of the copied text.
+  const cases: [event: 'paste' | 'drop', texts: string[], chips: string[]][] = [
+    ['paste', ['text/plain', 'text/html'], []],
+    ['paste', ['text/html'], ['paste.png']],
+    ['drop', [], ['drop.png']],
+  ];
+  for (const [type, texts, expected] of cases) {
+    const data = await transfer(`${type}.png`, texts);
+    await field.evaluate(
+      (element, { type, data }) =>
+        element.dispatchEvent(
+          type === 'paste'
+            ? new ClipboardEvent(type, { clipboardData: data, bubbles: true })
+            : new DragEvent(type, { dataTransfer: data, bubbles: true }),
+        ),
+      { type, data },
+    );
+    await expect.poll(chips, { message: `${type} ${texts}` }).toEqual(expected);
+  }
+  await button('Remove drop.png').click();
+  expect(await chips()).toEqual([]);
+  await field.and(page.locator(':focus')).waitFor();
+});
+
 test('the controls and a dialog have no accessibility violations in either theme', async () => {
   for (const theme of ['dark', 'light']) {
     await page.goto(`${address}?${theme}`);

@@ -1,4 +1,6 @@
 export { cx } from './class-names.ts';
+export * from './composer/Composer.tsx';
+export * from './composer/FileDropZone.tsx';
 export * from './controls/Button.tsx';
 export {
   type CascadeItem,

@@ -1,6 +1,5 @@
-import { Textarea } from '@kivostrell/ui';
-import { Composition, isComposing } from '@kivostrell/ui/input-method';
-import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
+import { Composer, MessageField } from '@kivostrell/ui';
+import { useLayoutEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { readUnsentText, saveUnsentText } from '../../store/authoring/draft-inputs.ts';
 import { useT } from '../../store/translate.ts';
@@ -29,7 +28,6 @@ function EarlyField({ host, isReady, onDone }: EarlyFieldProps) {
   const [text, setText] = useState(() => readUnsentText(host.appId) ?? '');
   /** What the page's own copy may continue, with the last letters typed there. Used only once. */
   const [initialText, setInitialText] = useState<string | undefined>(text);
-  const [composition] = useState(() => new Composition());
   const [isInComposition, setIsInComposition] = useState(false);
   const [keyCount, setKeyCount] = useState(0);
   const field = useRef<HTMLTextAreaElement>(null);
@@ -73,38 +71,29 @@ function EarlyField({ host, isReady, onDone }: EarlyFieldProps) {
     setText(next);
     saveUnsentText(host.appId, next);
   };
-  const takeKey = (event: KeyboardEvent) => {
-    setKeyCount((count) => count + 1);
-    if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return;
-    event.preventDefault();
-    if (composition.ownsKey(event.nativeEvent) || !text.trim()) return;
+  const send = () => {
+    if (!text.trim()) return;
     host.sendWhenReady(text.trim());
     change('');
   };
   return (
     <div className="absolute inset-x-0 bottom-0 z-10 px-4 pb-4">
-      <div className="ui-composer pb-12">
-        <Textarea
+      <Composer
+        className="pb-12"
+        onKeyDown={() => setKeyCount((count) => count + 1)}
+        onCompositionStart={() => setIsInComposition(true)}
+        onCompositionEnd={() => setIsInComposition(false)}
+      >
+        <MessageField
           ref={field}
           data-chat-of={host.appId}
-          tone="plain"
-          rows={1}
           value={text}
-          aria-label={t('authoring.message')}
+          label={t('authoring.message')}
           placeholder={t('authoring.messageHint')}
-          className="block max-h-[min(12rem,30vh)] w-full resize-none overflow-y-auto bg-transparent px-3.5 pt-3 pb-1 field-sizing-content"
-          onChange={({ target }) => change(target.value)}
-          onKeyDown={takeKey}
-          onCompositionStart={() => {
-            composition.start();
-            setIsInComposition(true);
-          }}
-          onCompositionEnd={() => {
-            composition.end();
-            setIsInComposition(false);
-          }}
+          onChange={change}
+          onSend={send}
         />
-      </div>
+      </Composer>
     </div>
   );
 }

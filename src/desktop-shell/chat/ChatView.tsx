@@ -1,7 +1,8 @@
+import { FileDropZone } from '@kivostrell/ui';
 import { lazy, Suspense, useDeferredValue } from 'react';
 import { useBridgeFor } from '../../bridge/use-bridge.ts';
 import { useT } from '../../store/translate.ts';
-import { FileDropZone } from './attachments/FileDropZone.tsx';
+import { dropOnPane } from '../pane-file-drop.ts';
 import { Composer } from './composer/Composer.tsx';
 import type { ChatPane } from './composer/send-draft.ts';
 import { StreamingCodeCard } from './progress/StreamingCodeCard.tsx';
@@ -21,7 +22,7 @@ export function ChatView(pane: ChatPane) {
   // The list and its renderers load after the first paint. A Suspense fallback would stay for 300 ms.
   const showsList = useDeferredValue(true, false);
   return (
-    <FileDropZone>
+    <FileDropZone label={t('composer.dropFiles')} onFiles={dropOnPane}>
       {!appId && <h1 className="sr-only">{t('shell.chat')}</h1>}
       {showsList ? (
         <MessageList

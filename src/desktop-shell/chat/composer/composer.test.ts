@@ -1,4 +1,3 @@
-import { Composition } from '@kivostrell/ui/input-method';
 import { expect, test } from 'vitest';
 import { withElements } from './element-blocks.ts';
 import { parseNewSessionCommand, suggestedCommands } from './slash-commands.ts';
@@ -50,15 +49,4 @@ test('commands are suggested until their name is complete', () => {
     (draft) => suggestedCommands(draft).length > 0,
   );
   expect(offered).toEqual(['/', '/N', '/ew']);
-});
-
-test('keys belong to the input method until shortly after it has ended', () => {
-  const enter = { key: 'Enter', keyCode: 13, isComposing: false };
-  const composition = new Composition();
-  expect(composition.ownsKey(enter, 0)).toBe(false);
-  expect(composition.ownsKey({ ...enter, keyCode: 229 }, 0)).toBe(true);
-  composition.start();
-  expect(composition.ownsKey(enter, 1000)).toBe(true);
-  composition.end(1000);
-  expect([1119, 1120].map((now) => composition.ownsKey(enter, now))).toEqual([true, false]);
 });
