@@ -5,7 +5,12 @@ import { restartWithoutRoute } from './engine-start.ts';
 import { getKivoAgentRuntimeApi, noRoute, writeLiveApiKey, writeLiveRoute } from './live-config.ts';
 import { readLiveRouteAndKey, withLiveRoute } from './route-keys.ts';
 import { normalizeEngineRouteConfig } from './route-normalization.ts';
-import { computeKeyFingerprint, computeRouteId, deleteSavedConfig } from './saved-configs.ts';
+import {
+  computeKeyFingerprint,
+  computeRouteId,
+  deleteReplacedConfig,
+  deleteSavedConfig,
+} from './saved-configs.ts';
 
 export async function findLiveConfigId(): Promise<string | undefined> {
   const { route, apiKey } = await readLiveRouteAndKey();
@@ -13,6 +18,12 @@ export async function findLiveConfigId(): Promise<string | undefined> {
   // The engine start saves the normalized route, so the id is computed from that.
   const started = apiKey ? normalizeEngineRouteConfig(route, getProviders()) : route;
   return computeRouteId({ ...started, keyFingerprint: computeKeyFingerprint(apiKey) });
+}
+
+/** Call it once the engine runs: if the user has only changed the key, the earlier config goes. */
+export async function forgetReplacedKey(earlierId: string | undefined): Promise<void> {
+  const currentId = await findLiveConfigId();
+  if (earlierId && currentId) await deleteReplacedConfig(earlierId, currentId);
 }
 
 /** The agent has no model afterwards, unless the environment names one. A failure changes nothing. */

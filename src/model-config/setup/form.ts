@@ -99,7 +99,8 @@ export interface SetupForm {
   saveError: string | null;
   /** The test failed: the save may be repeated without it. */
   forceSaveAllowed: boolean;
-  savedConfigPreviewReady: boolean;
+  /** The saved config that was filled in; otherwise it was the live route. */
+  previewedConfigId?: string | undefined;
   /** Incremented to reload the list of saved configs (`reloadKey`). */
   savedConfigsVersion: number;
 }
@@ -153,7 +154,6 @@ export const emptyForm: SetupForm = {
   saveStatus: 'idle',
   saveError: null,
   forceSaveAllowed: false,
-  savedConfigPreviewReady: false,
   savedConfigsVersion: 0,
 };
 

@@ -170,7 +170,7 @@ export async function previewSavedConfig(entry: SavedModelConfig): Promise<void>
   const host = hostOf(values.baseUrl) || targetHostOf(getForm());
   if (apiKey) applyRestoredKey(apiKey, host);
   else change({ apiKey: '', keyHost: undefined });
-  change({ savedConfigPreviewReady: true });
+  change({ previewedConfigId: entry.id });
 }
 
 /** Switches the tab and remembers it for the next time the screen opens. */

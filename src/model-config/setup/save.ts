@@ -3,6 +3,7 @@ import { messageOf } from '../../../contracts/message-of.ts';
 import { t } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import type { LiveRouteValues } from '../live-config.ts';
+import { findLiveConfigId, forgetReplacedKey } from '../live-saved-config.ts';
 import { makeRouteLive } from '../make-route-live.ts';
 import { sanitizeFailureDetail } from '../redaction.ts';
 import { deriveSdkBaseUrl, hostOf, protocolToKivoagentProvider } from '../route-helpers.ts';
@@ -50,8 +51,14 @@ async function saveForm(skipsTest: boolean): Promise<boolean> {
       change({ saveStatus: 'error', forceSaveAllowed: true });
       return false;
     }
+    const earlierId = getForm().previewedConfigId ?? (await findLiveConfigId());
     await makeRouteLive(liveRouteOf(ready), ready.enteredKey);
-    change({ storedKeyHost: hostOf(ready.target.baseUrl), isConnectionEdited: false });
+    await forgetReplacedKey(earlierId);
+    change({
+      storedKeyHost: hostOf(ready.target.baseUrl),
+      isConnectionEdited: false,
+      previewedConfigId: undefined,
+    });
     return true;
   } catch (error) {
     refuse(`${t('modelConfig.saveFailed')} (${sanitizeFailureDetail(messageOf(error))})`);

@@ -1,14 +1,14 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { ProviderEntry } from '@kivostrell/model-catalog/types';
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterEach, assert, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type ModelServer, startModelServer } from '../../../testing/model-server.ts';
 import { openShellApi, type ShellApi } from '../../../testing/shell-api.ts';
 import { shippedCatalog, shippedProvider } from '../../../testing/shipped-catalog.ts';
 import { useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useCatalogStore } from '../catalog-store.ts';
 import { startEngine } from '../engine-start.ts';
-import { loadSavedConfigs, savedConfigsSettled } from '../saved-configs.ts';
+import { getSavedConfigApiKey, loadSavedConfigs, savedConfigsSettled } from '../saved-configs.ts';
 import {
   handleBaseUrlChange,
   handleCustomModelChange,
@@ -112,6 +112,27 @@ test('an address with any text as its key is probed, tested, saved and found aga
     expect(form().probe.selected).toBe(probe.selected);
   }
   expect(await loadSavedConfigs()).toHaveLength(3);
+});
+
+test('a new key takes the place of the one that was in the field', async () => {
+  const server = await startModelServer({ turns: () => ({ text: 'Hi' }) });
+  onTestFinished(() => server.close());
+  const save = async (key: string, model: string) => {
+    await enter(server.url, key, model);
+    await handleSave(embedded);
+    const entries = await loadSavedConfigs();
+    return Promise.all(
+      entries.map(async ({ id, model }) => `${model}: ${await getSavedConfigApiKey(id)}`),
+    );
+  };
+  await save('expired', 'one');
+  expect(await save('new', 'one')).toEqual(['one: new']);
+  expect(await save('new', 'two')).toEqual(['two: new', 'one: new']);
+  // The form then holds an entry that is not the live one.
+  const one = (await loadSavedConfigs())[1];
+  assert(one);
+  await previewSavedConfig(one);
+  expect(await save('newest', 'one')).toEqual(['one: newest', 'two: new']);
 });
 
 test('a key is never sent to another host, and is restored when its own host is selected again', async () => {
