@@ -37,6 +37,8 @@ export function browserFlags(options: FlagOptions): string[] {
     // What the user has running goes on out of sight. The browser otherwise runs a hidden page's timers
     // once a second, which costs some of them every other tick, and after a minute once a minute.
     '--disable-background-timer-throttling',
+    // On Linux, pages have no voices without it. The service starts with a page's first use of speech.
+    '--enable-speech-dispatcher',
     `--host-resolver-rules=${rules.join(',')}`,
     `--ignore-certificate-errors-spki-list=${options.certificateHash}`,
     ...(options.mustInstall
