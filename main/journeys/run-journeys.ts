@@ -13,6 +13,8 @@ import { JourneyPage, Miss } from './journey-page.ts';
 
 const MAX_PAGE_CHARS = 400;
 const MAX_ERRORS = 5;
+/** In the page's own time. So long, "Milk deleted" beside an "Undo" still names what is gone. */
+const MESSAGE_MS = 12_000;
 
 /** Takes the page of an empty trial copy. Each journey begins without data. */
 export async function runJourneys(
@@ -107,8 +109,11 @@ async function play(
         ? page.do('effect', args as [string], await listEffects(copy))
         : page.do(verb as 'sees', args as [string]);
     await page.until(look).catch(async (error) => {
+      if (!(error instanceof Miss)) throw error;
       // Many apps take a value only once the user leaves its field.
-      if (!(error instanceof Miss) || !(await page.do('leaveField'))) throw error;
+      const hasLeftField = await page.do('leaveField');
+      if (verb === 'lacks') await page.do('wait', MESSAGE_MS);
+      else if (!hasLeftField) throw error;
       await page.until(look);
     });
     return undefined;

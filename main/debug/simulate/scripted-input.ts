@@ -43,10 +43,12 @@ export async function imitateMouse({ path, button, clickCount }: MouseGesture): 
       dataTransfer,
     };
     const target = captor && !/^dr/.test(type) ? captor : element;
-    const MouseLikeEvent = type.startsWith('pointer') ? PointerEvent : MouseEvent;
-    return target.dispatchEvent(
-      /^dr/.test(type) ? new DragEvent(type, init) : new MouseLikeEvent(type, init),
-    );
+    if (/^dr/.test(type)) return target.dispatchEvent(new DragEvent(type, init));
+    if (!type.startsWith('pointer')) return target.dispatchEvent(new MouseEvent(type, init));
+    const event = new PointerEvent(type, init);
+    // Sketch pads draw along these points. The browser's own events list at least themselves.
+    event.getCoalescedEvents = () => [event];
+    return target.dispatchEvent(event);
   };
   const nextTask = () => new Promise((resolve) => setTimeout(resolve));
   const start = locate(path[0] as Point);

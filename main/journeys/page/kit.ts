@@ -12,7 +12,7 @@ type Label = string | number;
 
 export function createKit(
   clock: Clock,
-  { normalize, mix, backgroundsOf, read, withDates, toPattern }: Reader,
+  { normalize, isShown, mix, backgroundsOf, read, withDates, toPattern }: Reader,
   { find, aim, reach, isOn, list }: Controls,
   replies: Record<string, unknown>,
 ) {
@@ -96,6 +96,12 @@ export function createKit(
     return mix(backgroundsOf(document.elementFromPoint(x, y) ?? element));
   };
   const shownText = () => normalize([read(), ...dialogs].join(' '));
+  /** Where no text has it, images and icon buttons count by their names. */
+  const countIn = (text: string, pattern: RegExp): number => {
+    const named = [...document.querySelectorAll('[aria-label], [alt]')].filter(isShown);
+    const names = named.map((one) => normalize(one.ariaLabel ?? one.getAttribute('alt') ?? ''));
+    return text.match(pattern)?.length ?? names.filter((name) => name.match(pattern)).length;
+  };
 
   return {
     shownText,
@@ -193,14 +199,16 @@ export function createKit(
     },
 
     sees([text]: StepArgs<'sees'>): void {
-      if (!toPattern(text).test(shownText())) throw new Error(`to see "${withDates(text)}"`);
+      if (countIn(shownText(), toPattern(text)) === 0)
+        throw new Error(`to see "${withDates(text)}"`);
     },
     lacks([text]: StepArgs<'lacks'>): void {
       // In "planned" there is no "Ann".
-      if (toPattern(text, true).test(read())) throw new Error(`"${withDates(text)}" to be gone`);
+      if (countIn(read(), toPattern(text, true)) > 0)
+        throw new Error(`"${withDates(text)}" to be gone`);
     },
     count([text, wanted]: StepArgs<'count'>): void {
-      const count = [...read().matchAll(toPattern(text))].length;
+      const count = countIn(read(), toPattern(text));
       if (count !== wanted) throw new Error(`"${text}" ${wanted} times, not ${count} times`);
     },
     value([label, wanted]: StepArgs<'value'>): void {
