@@ -1,6 +1,7 @@
-import { Button } from '@kivostrell/ui';
+import { Button, FileDropZone } from '@kivostrell/ui';
 import { handleCardAction } from './cards/handle-action.ts';
 import { Composer } from './composer/Composer.tsx';
+import { stageChosenFiles } from './composer/input.ts';
 import { clearConversation } from './conversation.ts';
 import { renderer } from './render.ts';
 import { usePageState } from './state.ts';
@@ -31,8 +32,10 @@ export function ChatPage() {
           </Button>
         )}
       </header>
-      <Transcript renderer={renderer} onAction={handleCardAction} />
-      <Composer />
+      <FileDropZone label={t('chat.dropFiles')} onFiles={stageChosenFiles}>
+        <Transcript renderer={renderer} onAction={handleCardAction} />
+        <Composer />
+      </FileDropZone>
     </main>
   );
 }

@@ -1,6 +1,6 @@
 // What goes along with the next message.
-import { Button, IconButton } from '@kivostrell/ui';
-import { MousePointerClick, X } from 'lucide-react';
+import { Button, Chips } from '@kivostrell/ui';
+import { Folder, MousePointerClick } from 'lucide-react';
 import { dismissSelection, selectedElementLabel } from '../prompt/selection.ts';
 import { usePageState } from '../state.ts';
 import { t } from '../texts/catalog.ts';
@@ -38,39 +38,18 @@ export function SelectionBar() {
 export function StagedBar() {
   const files = usePageState((state) => state.files);
   const folders = usePageState((state) => state.folders);
-  if (files.length + folders.length === 0) return null;
-  return (
-    <ul id="stagedFilesBar" className="flex max-h-24 flex-wrap gap-1.5 overflow-y-auto px-3 pt-3">
-      {files.map((file) => (
-        <Chip key={`${file.name}/${file.size}`} attachment={file} />
-      ))}
-      {folders.map((folder) => (
-        <Chip key={folder.path} attachment={folder} prefix="📁 " />
-      ))}
-    </ul>
-  );
-}
-
-function Chip({ attachment, prefix }: { attachment: { name: string }; prefix?: string }) {
-  const { name } = attachment;
-  return (
-    <li
-      title={name}
-      className="flex max-w-52 items-center rounded-lg border border-line bg-panel pl-2 text-xs"
-    >
-      <span className="truncate">
-        {prefix}
-        {name}
-      </span>
-      <IconButton
-        icon={X}
-        size="sm"
-        label={t('chat.remove', { name })}
-        onClick={() => {
-          unstage(attachment);
-          focusComposer();
-        }}
-      />
-    </li>
-  );
+  const chips = [
+    ...files.map((file) => ({
+      id: `${file.name}/${file.size}`,
+      name: file.name,
+      onRemove: () => unstage(file),
+    })),
+    ...folders.map((folder) => ({
+      id: folder.path,
+      name: folder.name,
+      icon: <Folder />,
+      onRemove: () => unstage(folder),
+    })),
+  ];
+  return <Chips id="stagedFilesBar" chips={chips} removeLabel={(chip) => t('chat.remove', chip)} />;
 }

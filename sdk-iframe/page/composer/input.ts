@@ -36,6 +36,7 @@ function stageFile(file: File): boolean {
 }
 
 export function stageChosenFiles(files: File[]): void {
+  if (getState().isReadOnly) return;
   for (const file of files) {
     if (hasUsableSize(file)) stageFile(file);
     else addNotice(t('chat.cannotStage', { name: file.name }), 'warning');

@@ -8,6 +8,7 @@ export const chatTexts = defineTexts({
   message: { en: 'Message', zh: '消息' },
   placeholder: { en: 'Tell me what you would like', zh: '想做点什么？一句话说给我听' },
   attach: { en: 'Attach images or files', zh: '附件（图片 / 文件）' },
+  dropFiles: { en: 'Drop files to attach them', zh: '松开即可添加文件' },
   addFolder: { en: 'Add a folder', zh: '添加文件夹' },
   remove: { en: 'Remove {name}', zh: '移除 {name}' },
   send: { en: 'Send', zh: '发送' },
