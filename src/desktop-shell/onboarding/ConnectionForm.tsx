@@ -28,7 +28,6 @@ export function ConnectionForm({ onModelTyped }: { onModelTyped(isTyped: boolean
         <LocalKeyHint address={address} />
       </KeyField>
       <ModelField onModelTyped={onModelTyped} />
-      {URL.canParse(address.trim()) && <Protocols />}
     </>
   );
 }
@@ -156,11 +155,14 @@ function findOnlyMatch(typed: string, choices: readonly string[]): string | unde
   return query && matching.length === 1 ? matching[0] : undefined;
 }
 
-function Protocols() {
+/** Stands below the button that saves, which would otherwise move away as the protocols appear. */
+export function ConnectionProtocols() {
   const t = useT();
+  const address = useSetupForm((form) => form.customBaseUrl);
   const probe = useSetupForm((form) => form.probe);
   const { done, total } = useSetupForm((form) => form.probeProgress);
   const view = useSetupView();
+  if (!URL.canParse(address.trim())) return null;
   return (
     <div className="flex flex-col gap-2">
       {view.showsProtocolPicker && (

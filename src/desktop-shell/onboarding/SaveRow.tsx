@@ -21,7 +21,7 @@ export function SaveRow({ embedded, canSave }: { embedded: boolean; canSave: boo
   const advice = testStatus.kind === 'fail' && adviceFor(testStatus.status, form, t);
   return (
     // Sticky, so that the button and its errors stay visible below a long form.
-    <div className="sticky bottom-0 -mx-6 -mb-6 flex flex-col gap-3 rounded-b-2xl bg-card px-6 pt-3 pb-5 before:pointer-events-none before:absolute before:inset-x-0 before:bottom-full before:h-5 before:bg-linear-to-t before:from-card">
+    <div className="sticky bottom-0 -mx-6 flex flex-col gap-3 bg-card px-6 pt-3 last:-mb-6 last:rounded-b-2xl last:pb-5 before:pointer-events-none before:absolute before:inset-x-0 before:bottom-full before:h-5 before:bg-linear-to-t before:from-card">
       <div className="flex gap-3">
         {!embedded && (
           <Button size="lg" onClick={handleSkip}>

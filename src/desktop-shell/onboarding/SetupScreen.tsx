@@ -21,7 +21,7 @@ import { useUIStore } from '../../store/ui/ui-store.ts';
 import { focusComposer } from '../chat/composer/focus.ts';
 import { Logo } from '../Logo.tsx';
 import { OfficialAccountSection } from '../official-account/OfficialAccountSection.tsx';
-import { ConnectionForm } from './ConnectionForm.tsx';
+import { ConnectionForm, ConnectionProtocols } from './ConnectionForm.tsx';
 import { ExternalAiToolsPanel } from './ExternalAiToolsPanel.tsx';
 import { OfficialKeyForm } from './OfficialKeyForm.tsx';
 import { SavedConfigList } from './SavedConfigList.tsx';
@@ -132,6 +132,7 @@ function SetupCard({ embedded }: { embedded: boolean }) {
         {panel('connection', <ConnectionForm onModelTyped={setModelTyped} />)}
       </Tabs>
       {mode !== 'trial' && <SaveRow embedded={embedded} canSave={isReady} />}
+      {mode === 'connection' && <ConnectionProtocols />}
       {mode === 'trial' && !embedded && (
         <Button size="lg" onClick={handleSkip}>
           {t('setup.skipSetup')}
