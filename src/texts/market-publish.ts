@@ -91,8 +91,5 @@ export const marketEditorTexts = defineTexts({
   imageType: { en: 'Choose a PNG, JPG, or WebP image.', zh: '请选择 PNG、JPG 或 WebP 图片。' },
   imageSize: { en: 'Image must be 10 MB or smaller.', zh: '图片不能超过 10 MB。' },
   imageUnreadable: { en: 'Failed to read image.', zh: '读取图片失败。' },
-  signInFirst: {
-    en: 'Sign in to KivoHub first, then publish again.',
-    zh: '请先登录Kivo集市，然后重新发布。',
-  },
+  signInFirst: { en: 'Sign in to KivoHub first.', zh: '请先登录Kivo集市。' },
 });

@@ -166,6 +166,14 @@ async function importApp({ shell, dialogButton, seesApp }: User) {
 
 async function signInByEmail(user: User) {
   const { button, field, sees } = user;
+  await user.openEditor();
+  await button('Merge').click();
+  await user.dialogButton('Merge').click();
+  await button('Publish').click();
+  await sees('Sign in to KivoHub first.');
+  await user.shell.getByRole('dialog').getByRole('textbox', { name: 'Email' }).waitFor();
+  await user.check('publish-signed-out');
+  await user.shell.keyboard.press('Escape');
   await market.signIn('taken');
   await user.goTo('Publish');
   await sees('Sign in required');
@@ -414,7 +422,11 @@ async function delistAfterExpiry(user: User) {
   await button('Publish').click();
   await user.dialogButton('Publish').click();
   await sees('Publish failed: Sign in to KivoHub first');
+  // A sign-in would do here too.
+  await shell.getByRole('dialog').getByRole('textbox', { name: 'Email' }).waitFor();
   await user.check('publish-dialog');
+  await shell.keyboard.press('Escape');
+  await shell.getByRole('dialog').getByRole('textbox').waitFor({ state: 'detached' });
   await shell.keyboard.press('Escape');
 
   await user.goTo('Publish');

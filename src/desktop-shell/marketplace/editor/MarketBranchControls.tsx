@@ -1,6 +1,10 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
-import { askMarketplace } from '../../../store/marketplace-store.ts';
+import {
+  askMarketplace,
+  refreshConfig,
+  useMarketplaceStore,
+} from '../../../store/marketplace-store.ts';
 import { useT } from '../../../store/translate.ts';
 import { BranchControls } from '../../branch/BranchControls.tsx';
 import type { BranchSession } from '../../branch/branch-session.ts';
@@ -8,6 +12,7 @@ import { appBranchChoices, CURRENT_BRANCH_CHOICE_ID } from './branch-choices.ts'
 import { PublishDialog } from './PublishDialog.tsx';
 import { type PublishPreview, preparePublish, publishToMarketplace } from './publish-main-copy.ts';
 import { reviewVariant } from './review-variant.ts';
+import { SignInDialog } from './SignInDialog.tsx';
 import { useAppFamily } from './use-app-family.ts';
 
 /** The editor's branch controls, with Publish and with the other variants of the app's family. */
@@ -23,6 +28,7 @@ export function MarketBranchControls({
   const { readLineage, ...family } = useAppFamily(appId);
   const [preview, setPreview] = useState<PublishPreview>();
   const [isDialogOpen, setIsDialogOpen] = useState(false);
+  const [asksToSignIn, setAsksToSignIn] = useState(false);
   const [hasUnpublishedChanges, setHasUnpublishedChanges] = useState(true);
   // `copies` is replaced after every switch, merge and run.
   useEffect(() => {
@@ -40,6 +46,10 @@ export function MarketBranchControls({
   }
 
   async function openDialog() {
+    await refreshConfig();
+    const isSignedIn = useMarketplaceStore.getState().config?.authenticated;
+    setAsksToSignIn(!isSignedIn);
+    if (!isSignedIn) return;
     // The previous one may still be publishing.
     if (!preview) setPreview(await preparePublish(appId, session));
     setIsDialogOpen(true);
@@ -50,6 +60,7 @@ export function MarketBranchControls({
     if (!reply.ok) {
       // The dialog may be hidden.
       session.notify(reply.error || undefined, true);
+      setAsksToSignIn(reply.isSignedOut);
       return reply.error;
     }
     setHasUnpublishedChanges(false);
@@ -79,6 +90,9 @@ export function MarketBranchControls({
           onCancel={() => setPreview(undefined)}
           onHide={() => setIsDialogOpen(false)}
         />
+      )}
+      {asksToSignIn && (
+        <SignInDialog onSignedIn={openDialog} onClose={() => setAsksToSignIn(false)} />
       )}
     </>
   );

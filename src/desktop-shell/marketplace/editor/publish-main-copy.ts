@@ -57,10 +57,12 @@ export async function publishToMarketplace(
     await recordPublish({ ...reply, appId });
     return reply;
   }
-  if (reply.error === 'cancelled') return { ...reply, error: '' };
-  const reason = isTokenError(reply.error) ? t('marketEditor.signInFirst') : reply.error;
+  if (reply.error === 'cancelled') return { ...reply, error: '', isSignedOut: false };
+  const isSignedOut = isTokenError(reply.error);
+  const reason = isSignedOut ? t('marketEditor.signInFirst') : reply.error;
   return {
     ...reply,
+    isSignedOut,
     error: t('marketEditor.publishFailed', { reason: reason || 'unknown error' }),
   };
 }

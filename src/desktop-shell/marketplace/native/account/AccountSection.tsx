@@ -12,13 +12,19 @@ import { EmailForm } from './EmailForm.tsx';
 import { PhoneForm } from './PhoneForm.tsx';
 import { NO_MESSAGES, useCodeFlow } from './use-code-flow.ts';
 
+interface AccountSectionProps {
+  config: MarketplaceConfig;
+  /** Only signs in, even if a session is there: it may have expired. */
+  onSignedIn?(): void;
+}
+
 /** Signs the publisher in, and links or changes the account's e-mail address. */
-export function AccountSection({ config }: { config: MarketplaceConfig }) {
+export function AccountSection({ config, onSignedIn }: AccountSectionProps) {
   const t = useT();
   const [mail, sms] = [useCodeFlow(), useCodeFlow()];
   const [authMode, setAuthMode] = useState<'email' | 'phone'>('email');
   // Signing in again is the way out of an expired session.
-  const [task, setTask] = useState<'rebind' | 'signIn'>();
+  const [task, setTask] = useState<'rebind' | 'signIn' | undefined>(onSignedIn && 'signIn');
   const canRebind = useCanRebind(config);
 
   function turnTo(next: typeof task) {
@@ -31,8 +37,14 @@ export function AccountSection({ config }: { config: MarketplaceConfig }) {
     mail.update(NO_MESSAGES);
     sms.update(NO_MESSAGES);
   }
-  const onVerified = () => refreshConfig().then(() => setTask(undefined));
-  const cancel = task && <Pill onClick={() => turnTo(undefined)}>{t('marketAccount.cancel')}</Pill>;
+  const onVerified = async () => {
+    await refreshConfig();
+    if (onSignedIn) onSignedIn();
+    else setTask(undefined);
+  };
+  const cancel = task && !onSignedIn && (
+    <Pill onClick={() => turnTo(undefined)}>{t('marketAccount.cancel')}</Pill>
+  );
 
   if (!config.authenticated || task === 'signIn') {
     const tabs = [
