@@ -3,11 +3,12 @@
 import type { SessionEntry } from '@kivostrell/kivoagent/interface';
 import { Button, ConfirmDialog, cx, IconButton, Input } from '@kivostrell/ui';
 import { MessageCircle, SquarePen } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useSessionStore } from '../../store/sessions/session-store.ts';
 import { useT } from '../../store/translate.ts';
+import { readPreference, writePreference } from '../../store/ui/preferences.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { focusComposer, focusComposerAfterClick } from '../chat/composer/focus.ts';
 import { moveFocusAmong } from '../list-rows/move-focus.ts';
@@ -19,6 +20,7 @@ import {
 } from './change-session.ts';
 import { SessionRow } from './SessionRow.tsx';
 
+const HEIGHT_KEY = 'kivo-session-list-height';
 const maxRowsWithoutSearch = 8;
 const moveFocus = moveFocusAmong('[data-session]');
 
@@ -33,7 +35,7 @@ export function SessionList({ className }: { className?: string }) {
   const isLong = all.sessions.length + all.archivedSessions.length > maxRowsWithoutSearch;
   const isChatShown = useUIStore(
     (state) =>
-      !state.selectedKivoId &&
+      !state.selectedAppId &&
       !state.settingsOpen &&
       !state.kivoAgentSettingsOpen &&
       !state.marketplaceOpen,
@@ -42,6 +44,7 @@ export function SessionList({ className }: { className?: string }) {
   const [focusedId, setFocusedId] = useState<string | null>(null);
   const [deletedId, askToDelete] = useState<string | null>(null);
   useEngineSessions();
+  const [section, keptHeight] = useKeptHeight();
 
   const isActiveListed = all.sessions.some(({ sessionId }) => sessionId === activeSessionId);
   // The one row that Tab reaches.
@@ -62,7 +65,12 @@ export function SessionList({ className }: { className?: string }) {
     />
   );
   return (
-    <section aria-label={t('sessions.sessions')} className={cx('flex flex-col', className)}>
+    <section
+      ref={section}
+      aria-label={t('sessions.sessions')}
+      style={{ height: keptHeight }}
+      className={cx('flex flex-col', className)}
+    >
       <div className="relative mb-1 flex">
         <Button
           tone="row"
@@ -180,4 +188,19 @@ function useEngineSessions(): void {
     if (!currentAppId) useSessionStore.setState({ currentAppId: MAIN_CHAT_APP_ID });
     void fetchSessions(MAIN_CHAT_APP_ID);
   }, [activity]);
+}
+
+/** The sessions arrive with the engine. Their place is kept, or the apps below would move then. */
+function useKeptHeight(): [RefObject<HTMLElement | null>, number | undefined] {
+  const section = useRef<HTMLElement>(null);
+  const [lastHeight] = useState(() => Number(readPreference(HEIGHT_KEY)) || undefined);
+  const sessions = useSessionStore((state) => state.sessions);
+  const hasArrived = sessions !== useSessionStore.getInitialState().sessions;
+  const isExpected = useKivoAgentBridge(
+    ({ configured, engineStatus }) => configured && engineStatus !== 'error',
+  );
+  useEffect(() => {
+    if (hasArrived && sessions) writePreference(HEIGHT_KEY, `${section.current?.offsetHeight}`);
+  }, [hasArrived, sessions]);
+  return [section, isExpected && !hasArrived ? lastHeight : undefined];
 }
