@@ -14,7 +14,7 @@ export interface AppBridgeSends {
 export interface AppBridgePushes {
   'kivo:app-diagnostic': { appId: string; diagnostics: unknown };
   'kivo:app-action': { appId: string; action: unknown; payload: unknown };
-  /** Events of the element picker, such as "qv:element-selected" and "qv:edit-mode-exit". */
+  /** Events of the shell's own scripts in the page, such as "qv:element-selected" of the picker. */
   'kivo:element-selected': { appId: string; type: string; payload: unknown };
 }
 
@@ -28,6 +28,6 @@ export const appBridgeApi = {
   appBridge: {
     onDiagnostic: on('kivo:app-diagnostic'),
     onAction: on('kivo:app-action'),
-    onElementSelected: on('kivo:element-selected'),
+    onPageScriptEvent: on('kivo:element-selected'),
   },
 };

@@ -54,7 +54,7 @@ export async function whenKivoAgentEngineReady(): Promise<KivoAgentEngine | unde
 export const setKivoAgentExternalToolRouter = (router: ToolRouter | undefined): void =>
   getEngineHost().setToolRouter('external', router);
 
-export const setFeishuToolRouter = (router: ToolRouter | undefined): void =>
+export const offerFeishuTools = (router: ToolRouter | undefined): void =>
   getEngineHost().setToolRouter('feishu', router);
 
 /** Resolves when the engine has released its databases and all its programs have ended. */

@@ -7,7 +7,7 @@ import { isOneOf } from '../../contracts/records.ts';
 import { readServedManifest, resolveServedFolder } from '../app-content/served-folder.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
 import { listFramedPages } from '../app-views/framed-pages.ts';
-import { setFeishuToolRouter } from '../engine-bridge/engine-bridge.ts';
+import { offerFeishuTools } from '../engine-bridge/engine-bridge.ts';
 import { getBridgeContext } from '../im/bridge-context.ts';
 import { followSleep } from '../im/power.ts';
 import { pushToShell } from '../ipc/push.ts';
@@ -70,6 +70,6 @@ function broadcastStatus(status: FeishuStatus): void {
 }
 
 function syncToolRouter(runtime: FeishuRuntimeConfig | undefined): void {
-  setFeishuToolRouter(runtime && createFeishuToolRouter(makeLarkClient(runtime)));
+  offerFeishuTools(runtime && createFeishuToolRouter(makeLarkClient(runtime)));
   console.log(`[main] desktop IM ToolRouter synced ${runtime ? 'with' : 'without'} feishu runtime`);
 }

@@ -161,11 +161,11 @@ function present(
   app: KivoAppEntry,
   { tested, changedJourneys }: DeliveryCheck,
 ): void {
-  const { selectedKivoId, selectKivo, locale } = useUIStore.getState();
+  const { selectedAppId, selectKivo, locale } = useUIStore.getState();
   const { addNewBadge, addUpdateBadge } = useAppStore.getState();
   progress().setDone('kivoagent', appId, agentId);
-  if (isFromUser && !selectedKivoId) selectKivo(appId);
-  else if (selectedKivoId !== appId) (previous ? addUpdateBadge : addNewBadge)(appId);
+  if (isFromUser && !selectedAppId) selectKivo(appId);
+  else if (selectedAppId !== appId) (previous ? addUpdateBadge : addNewBadge)(appId);
   notifyAndRefresh(appId, previous ? 'update' : 'create', appNameOf(app, locale), {
     previousHtml: previous?.package.html,
     newPkg: app.package,

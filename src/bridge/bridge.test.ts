@@ -354,8 +354,8 @@ test('the next message answers an open question, also when its run has ended', a
   );
   await vi.waitFor(() => expect(runs.current).toBeNull());
   // The user looks at an app before answering.
-  useUIStore.setState({ selectedKivoId: 'app.a' });
-  useUIStore.setState({ selectedKivoId: null });
+  useUIStore.setState({ selectedAppId: 'app.a' });
+  useUIStore.setState({ selectedAppId: null });
   await sendMessage('Blue -- deep', main);
   expect(requests[1]?.message).toBe(
     '<!--KIVO_ACTION_RESPONSE:{"inputId":"i1","value":"Blue \\u002d\\u002d deep"}-->',
@@ -448,7 +448,7 @@ test('an app that follows an approved plan shows its progress, and opens when it
   onTestFinished(() => {
     Reflect.deleteProperty(api, 'appDeliveryCheck');
     useAppStore.setState(store);
-    useUIStore.setState({ selectedKivoId: null });
+    useUIStore.setState({ selectedAppId: null });
   });
   sendActionResponse({ planId: 'p1', decision: 'approve' });
   await vi.waitFor(() => expect(requests).toHaveLength(1));
@@ -456,7 +456,7 @@ test('an app that follows an approved plan shows its progress, and opens when it
   emit(requests[0], work);
   await vi.waitFor(() => expect(useBuildProgress.getState().sessions.kivoagent).toBeTruthy());
   emit(requests[0], ended('Done'));
-  await vi.waitFor(() => expect(useUIStore.getState().selectedKivoId).toBe('app.p'));
+  await vi.waitFor(() => expect(useUIStore.getState().selectedAppId).toBe('app.p'));
 });
 
 test('a new app whose repair cannot start is given up', async () => {

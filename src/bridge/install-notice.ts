@@ -45,7 +45,7 @@ export function notifyAndRefresh(
   });
   // Deferred, so that the caller can still update the app's entry in this task.
   if (op === 'update' && getActiveEditAppId()) setTimeout(() => markAsViewed(appId));
-  if (useUIStore.getState().selectedKivoId !== appId) {
+  if (useUIStore.getState().selectedAppId !== appId) {
     showDesktopNotification(`${appName} ${op === 'create' ? 'created' : 'updated'}`);
   }
 }

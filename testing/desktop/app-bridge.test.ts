@@ -97,7 +97,7 @@ test('the page has its bridge from the start and follows what the desktop tells 
   const rejection = 'kivostrell.ws.listen({ port: 1 }).catch((error) => error.code)';
   expect(await page.evaluate(rejection)).toBe('PERMISSION_DENIED');
 
-  await shell('void desktopAPI.appBridge.onElementSelected((one) => { window.picked = one; })');
+  await shell('void desktopAPI.appBridge.onPageScriptEvent((one) => { window.picked = one; })');
   await page.evaluate('_parentRef.postMessage({ type: "qv:edit-mode-exit", appId: "other" })');
   await expect.poll(() => shell('window.picked')).toEqual({ appId, type: 'qv:edit-mode-exit' });
 });

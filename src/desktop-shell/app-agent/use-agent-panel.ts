@@ -18,7 +18,7 @@ export function useAgentPanel(manifest: KivoAppManifest, isEditorShown: boolean)
   const button = useRef<HTMLButtonElement>(null);
   useEffect(
     () =>
-      desktopAPI()?.appBridge?.onElementSelected?.(({ appId, type }) => {
+      desktopAPI()?.appBridge?.onPageScriptEvent?.(({ appId, type }) => {
         if (appId === manifest.id && type === 'qv:app-agent-fab-click') setChoice('opened');
       }),
     [manifest.id],

@@ -66,8 +66,8 @@ function useReturnWithModel({ appId }: PageHost, hasModel: boolean): () => void 
   useEffect(() => {
     if (!hasModel || !hasLeft.current) return;
     hasLeft.current = false;
-    const { selectedKivoId, selectKivo } = useUIStore.getState();
-    if (selectedKivoId === null) selectKivo(appId);
+    const { selectedAppId, selectKivo } = useUIStore.getState();
+    if (selectedAppId === null) selectKivo(appId);
   }, [hasModel, appId]);
   return () => {
     hasLeft.current = true;

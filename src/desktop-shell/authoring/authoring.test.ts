@@ -34,7 +34,7 @@ function openEditHost() {
       notify = listener;
     },
   });
-  useUIStore.setState({ selectedKivoId: appId, editingAppId: appId });
+  useUIStore.setState({ selectedAppId: appId, editingAppId: appId });
   const sent: (AuthoringPageMessage & { nonce: string })[] = [];
   const page = { postMessage: (message: never) => sent.push(message) };
   const outcomes: string[] = [];

@@ -40,7 +40,7 @@ export function ElementPicker(props: ElementPickerProps) {
     inject();
     window.addEventListener('keydown', exitOnEscape);
     const stopInjecting = onAppEvent(SDK_PREVIEW_RENDERED_EVENT, appId, inject);
-    const stopListening = desktopAPI()?.appBridge?.onElementSelected?.((message) => {
+    const stopListening = desktopAPI()?.appBridge?.onPageScriptEvent?.((message) => {
       if (message.appId !== appId) return;
       if (message.type === 'qv:edit-mode-exit') exit();
       const element =

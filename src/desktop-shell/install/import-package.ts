@@ -39,7 +39,7 @@ async function importPackage(bytes: Uint8Array): Promise<string | undefined> {
     throw new Error(peek?.error ?? t('install.needsDesktop'));
   }
   if (!(await reviewPackage(peek))) return undefined;
-  const { selectedKivoId: shownId } = useUIStore.getState();
+  const { selectedAppId: shownId } = useUIStore.getState();
 
   const { id = '' } = peek.manifest;
   const pendingId = isArchive ? normalizeV2IdToV1AppId(id) : id;
@@ -87,8 +87,8 @@ async function showInstalledApp(
   const op = previous ? 'update' : 'create';
   await useAppStore.getState().refreshAppFromDisk(appId);
   if (previous) dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, appId, { op });
-  const { selectedKivoId, selectKivo } = useUIStore.getState();
-  if (selectedKivoId === shownId) selectKivo(appId);
+  const { selectedAppId, selectKivo } = useUIStore.getState();
+  if (selectedAppId === shownId) selectKivo(appId);
   notifyAndRefresh(appId, op, peek.manifest.name ?? appId, {
     previousHtml: previous?.html,
     newPkg: useAppStore.getState().getApp(appId)?.package,

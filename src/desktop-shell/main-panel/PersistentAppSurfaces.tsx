@@ -39,9 +39,9 @@ export function PersistentAppSurfaces({ visibleAppId }: { visibleAppId: string |
       await appViewAPI.closeFullscreenWindow(appId).catch(() => {});
       await appViewAPI.destroy(appId);
     } finally {
-      const { selectedKivoId, editingAppId, setEditingAppId } = useUIStore.getState();
+      const { selectedAppId, editingAppId, setEditingAppId } = useUIStore.getState();
       if (editingAppId === appId) setEditingAppId(null);
-      if (selectedKivoId === appId) showChat();
+      if (selectedAppId === appId) showChat();
       setClosedIds((ids) => [...ids, appId]);
       setTimeout(focusComposer);
     }

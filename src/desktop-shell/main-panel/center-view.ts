@@ -37,7 +37,7 @@ export function chooseCenterView(
 }
 
 export function useCenterView(): CenterView {
-  const appId = useUIStore((state) => state.selectedKivoId);
+  const appId = useUIStore((state) => state.selectedAppId);
   const app = useAppStore((state) => (appId ? state.getApp(appId) : undefined));
   const pending = useAppStore((state) => state.pendingApps.find(({ app_id }) => app_id === appId));
   const isBeingCreated = useCreations(({ appIds }) => appIds.includes(appId ?? ''));

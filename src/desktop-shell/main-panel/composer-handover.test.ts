@@ -10,7 +10,7 @@ test('a message of the main chat is sent whole when the user opens an app during
   const stop = moveComposerInputWithSelection();
   const { setInputText } = useChatStore.getState();
   const draft = () => useChatStore.getState().inputText;
-  const select = (selectedKivoId: string | null) => useUIStore.setState({ selectedKivoId });
+  const select = (selectedAppId: string | null) => useUIStore.setState({ selectedAppId });
   setInputText('Analyse this file');
   select('app.timer');
   setInputText('Make it round');

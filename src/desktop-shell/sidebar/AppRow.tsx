@@ -45,7 +45,7 @@ export const AppRow = memo(function AppRow(props: AppRowProps) {
   const t = useT();
   const menu = useRowMenu();
   const [isRenaming, setRenaming] = useState(false);
-  const isSelected = useUIStore((state) => state.selectedKivoId === appId);
+  const isSelected = useUIStore((state) => state.selectedAppId === appId);
   const dragRole = useSidebar(({ dragFromId, dragOverId }) => {
     if (dragFromId === appId) return 'source';
     return dragOverId === appId ? 'target' : undefined;

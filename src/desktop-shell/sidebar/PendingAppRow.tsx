@@ -25,7 +25,7 @@ const runningStatuses: PendingAppStatus[] = [
 /** An app that is on its way. It can be opened only while it waits for the user's confirmation. */
 export function PendingAppRow({ app }: { app: PendingApp }) {
   const t = useT();
-  const isSelected = useUIStore((state) => state.selectedKivoId === app.app_id);
+  const isSelected = useUIStore((state) => state.selectedAppId === app.app_id);
   const hasFailed = isFailed(app.status);
   const isRunning = runningStatuses.includes(app.status);
   const isConfirming = app.status === 'confirming';

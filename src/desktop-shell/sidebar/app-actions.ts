@@ -44,7 +44,7 @@ export function openAppInWindow(appId: string): void {
 
 export async function closeApp(appId: string): Promise<void> {
   // Leave it first, or the main panel would load it again.
-  if (useUIStore.getState().selectedKivoId === appId) showChat();
+  if (useUIStore.getState().selectedAppId === appId) showChat();
   await desktopAPI()?.appViewCloseFullscreenWindow?.(appId);
   await desktopAPI()?.appViewDestroy?.(appId);
 }

@@ -185,7 +185,7 @@ test('a created app takes the place of the viewed draft, and deleting it deletes
   ui().selectKivo(draftId);
   install(NOTES);
   await notify({ appId: NOTES, op: 'create', action: 'focus', runId: 'run-1' });
-  expect([ids(), ui().selectedKivoId]).toEqual([[draftId, TIMER, NOTES], draftId]);
+  expect([ids(), ui().selectedAppId]).toEqual([[draftId, TIMER, NOTES], draftId]);
 
   // A draft that the user has begun makes way for nothing but its own app.
   const { changeDraftInput } = await import('../authoring/draft-inputs.ts');
@@ -193,7 +193,7 @@ test('a created app takes the place of the viewed draft, and deleting it deletes
   for (const input of typed) {
     changeDraftInput(draftId, () => input);
     await notify({ appId: NOTES, op: 'create', action: 'focus' });
-    expect([ids().includes(draftId), ui().selectedKivoId]).toEqual([input.text !== '', NOTES]);
+    expect([ids().includes(draftId), ui().selectedAppId]).toEqual([input.text !== '', NOTES]);
     if (input.text) ui().selectKivo(draftId);
   }
   expect(ids()).toEqual([NOTES, TIMER]);

@@ -64,7 +64,7 @@ export const createDeletionSlice: StateCreator<AppStoreState, [], [], DeletionSl
     });
     const ui = useUIStore.getState();
     if (ids.includes(ui.editingAppId ?? '')) ui.setEditingAppId(null);
-    if (ids.includes(ui.selectedKivoId ?? '')) ui.selectAgent(MAIN_CHAT_BUCKET);
+    if (ids.includes(ui.selectedAppId ?? '')) ui.selectAgent(MAIN_CHAT_BUCKET);
   }
 
   return {

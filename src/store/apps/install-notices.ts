@@ -57,7 +57,7 @@ export async function handleInstallNotice(notice: AppInstalledNotice): Promise<v
     dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, appId, { op, runId, installMode, activeMode });
     return;
   }
-  const viewedId = useUIStore.getState().selectedKivoId;
+  const viewedId = useUIStore.getState().selectedAppId;
   // The user is on a draft's creation page. An authoring run's host handles its own draft instead.
   const isOnDraft = op === 'create' && !runId && viewedId && isDraftApp(viewedId);
 

@@ -7,7 +7,7 @@ export interface NavigationSlice {
   sidebarCollapsed: boolean;
   detailPanelOpen: boolean;
   selectedAgentId: string | null;
-  selectedKivoId: string | null;
+  selectedAppId: string | null;
   addKivoModalOpen: boolean;
   editingAppId: string | null;
   kivoAgentSettingsOpen: boolean;
@@ -41,15 +41,15 @@ export interface NavigationSlice {
 const MAIN_AGENT_ID = 'kivoagent-1';
 const noPane = {
   selectedAgentId: null,
-  selectedKivoId: null,
+  selectedAppId: null,
   editingAppId: null,
   kivoAgentSettingsOpen: false,
   settingsOpen: false,
   marketplaceOpen: false,
 };
 
-const withAgentSelected = ({ selectedAgentId, selectedKivoId }: NavigationSlice) =>
-  selectedAgentId || selectedKivoId ? {} : { selectedAgentId: MAIN_AGENT_ID };
+const withAgentSelected = ({ selectedAgentId, selectedAppId }: NavigationSlice) =>
+  selectedAgentId || selectedAppId ? {} : { selectedAgentId: MAIN_AGENT_ID };
 
 export const createNavigationSlice: StateCreator<NavigationSlice> = (set, get) => ({
   ...noPane,
@@ -67,8 +67,8 @@ export const createNavigationSlice: StateCreator<NavigationSlice> = (set, get) =
   selectAgent: (id) =>
     set((state) => ({ ...noPane, editingAppId: state.editingAppId, selectedAgentId: id })),
   selectKivo(id) {
-    const from = get().selectedKivoId;
-    set((state) => ({ ...noPane, editingAppId: state.editingAppId, selectedKivoId: id }));
+    const from = get().selectedAppId;
+    set((state) => ({ ...noPane, editingAppId: state.editingAppId, selectedAppId: id }));
     if (id !== null && id !== from) {
       window.dispatchEvent(new CustomEvent('qv:switch-app-input', { detail: { from, to: id } }));
     }
@@ -95,7 +95,7 @@ export const createNavigationSlice: StateCreator<NavigationSlice> = (set, get) =
   enterChatMode: () =>
     set({
       chatModeActive: true,
-      selectedKivoId: null,
+      selectedAppId: null,
       editingAppId: null,
       selectedAgentId: MAIN_AGENT_ID,
     }),

@@ -24,7 +24,7 @@ export function DesktopLayoutV3({ renderMainPanel, renderOverlays }: DesktopLayo
 
 function Rail() {
   const shell = useShell();
-  const { t, settingsOpen, selectedKivoId } = shell;
+  const { t, settingsOpen, selectedAppId } = shell;
   const status = shell.connected ? (shell.typing ? 'working' : 'online') : 'offline';
   return (
     <nav className="ui-rail">
@@ -47,7 +47,7 @@ function Rail() {
             key={`pending ${appId}`}
             name={appName}
             title={appName}
-            isSelected={appId === selectedKivoId}
+            isSelected={appId === selectedAppId}
             onClick={() => shell.selectKivo(appId)}
           >
             <span className="ui-rail-symbol">
@@ -61,7 +61,7 @@ function Rail() {
             data-app={id}
             name={name}
             title={description ? `${name}\n${description}` : name}
-            isSelected={id === selectedKivoId}
+            isSelected={id === selectedAppId}
             onClick={() => shell.selectKivo(id)}
           >
             {icon}

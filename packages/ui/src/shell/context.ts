@@ -14,7 +14,7 @@ type ShellText =
 export interface ShellContextValue {
   locale: 'en' | 'zh';
   t: Record<ShellText, string>;
-  selectedKivoId: string | null;
+  selectedAppId: string | null;
   selectedAgentId: string | null;
   settingsOpen: boolean;
   agents: readonly { id: string; name: string }[];

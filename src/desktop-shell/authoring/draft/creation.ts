@@ -48,7 +48,7 @@ function endBuild(appId: string, outcome: ChatOutcome): void {
 /** Marks the app as new instead if the user has turned to something else. */
 async function openCreatedApp(draftId: string, appId: string): Promise<void> {
   const apps = useAppStore.getState();
-  const isWaitedFor = () => [draftId, appId].includes(useUIStore.getState().selectedKivoId ?? '');
+  const isWaitedFor = () => [draftId, appId].includes(useUIStore.getState().selectedAppId ?? '');
   if (!(await apps.refreshAppFromDisk(appId))) return;
   if (appId !== draftId) {
     migrateSdkTranscriptStorage(draftId, appId);

@@ -350,7 +350,7 @@ export class PageHost {
 
   #isCurrentRun = (runId: string | undefined) => !runId || runId === this.#watch?.run.runId;
 
-  #isAppSelected = () => useUIStore.getState().selectedKivoId === this.appId;
+  #isAppSelected = () => useUIStore.getState().selectedAppId === this.appId;
 
   #post(message: AuthoringPageMessage): void {
     this.#page?.window.postMessage({ ...message, nonce: this.#nonce }, this.#page.origin);

@@ -82,9 +82,9 @@ export class ReadyWatch {
   }
 
   #awaitPaint(appId: string): void {
-    const { selectedKivoId, editingAppId } = useUIStore.getState();
+    const { selectedAppId, editingAppId } = useUIStore.getState();
     // Only the editor shows the branch copy, and an app that is not on screen does not paint.
-    if (selectedKivoId !== appId || editingAppId !== appId) {
+    if (selectedAppId !== appId || editingAppId !== appId) {
       this.reportReady(appId);
       return;
     }

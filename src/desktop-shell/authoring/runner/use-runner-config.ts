@@ -60,7 +60,7 @@ function useRefusal(sidecarId: string | undefined, isBusy: boolean): string | un
 function useCreateRoute(agent: AgentKind | undefined, isBusy: boolean) {
   const [route, setRoute] = useState<CreateRoute | null>();
   // The model is chosen in the main chat or in the settings, so it is read again on coming back.
-  const place = useUIStore((state) => `${state.selectedKivoId} ${state.kivoAgentSettingsOpen}`);
+  const place = useUIStore((state) => `${state.selectedAppId} ${state.kivoAgentSettingsOpen}`);
   // biome-ignore lint/correctness/useExhaustiveDependencies: `place` only triggers the read
   useEffect(() => {
     if (!agent || isBusy) return;

@@ -18,7 +18,7 @@ export function usePersistedDraft(): void {
     if (!inputText) setInputText(readPreference(DRAFT_KEY) ?? '');
     const save = () => {
       // While an app is selected, the input is that app's and the chat's draft is set aside.
-      if (!useUIStore.getState().selectedKivoId) saveDraft();
+      if (!useUIStore.getState().selectedAppId) saveDraft();
     };
     let timer: ReturnType<typeof setTimeout> | undefined;
     const stop = useChatStore.subscribe((now, before) => {

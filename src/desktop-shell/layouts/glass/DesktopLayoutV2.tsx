@@ -120,7 +120,7 @@ function FramedApp({ app, ...props }: FramedAppProps) {
 function TopHeaderV2() {
   const t = useLayoutT();
   const locale = useUIStore((state) => state.locale);
-  const appId = useUIStore((state) => state.selectedKivoId);
+  const appId = useUIStore((state) => state.selectedAppId);
   const app = useAppStore((state) => (appId ? state.getApp(appId) : undefined));
   return (
     <header className="glass-header">

@@ -73,7 +73,7 @@ function PendingEntries() {
 
 function AppEntries() {
   const apps = useAppStore((state) => state.apps);
-  const selectedId = useUIStore((state) => state.selectedKivoId);
+  const selectedId = useUIStore((state) => state.selectedAppId);
   const locale = useUIStore((state) => state.locale);
   return apps.map((app) => {
     const { description } = app.package.manifest;

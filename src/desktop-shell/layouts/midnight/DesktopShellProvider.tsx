@@ -22,10 +22,10 @@ export function DesktopShellProvider({ children }: { children: ReactNode }) {
   const agents = useAgentStore((state) => state.agents);
   const { typing, connected } = useBridgeFor();
   const isLocked = useIsTaskLocked();
-  const { locale, selectedKivoId, selectedAgentId, selectAgent, setLocale, openSettings } = ui;
+  const { locale, selectedAppId, selectedAgentId, selectAgent, setLocale, openSettings } = ui;
   const value: ShellContextValue = {
     locale,
-    selectedKivoId,
+    selectedAppId,
     selectedAgentId,
     settingsOpen: ui.settingsOpen || ui.kivoAgentSettingsOpen,
     agents,
