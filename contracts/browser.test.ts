@@ -26,5 +26,6 @@ test('the contracts load in a page', async () => {
     write: false,
     logLevel: 'silent',
   });
-  await expect(bundle).resolves.toHaveProperty('errors', []);
+  const advice = 'Add a module that only Node loads to `nodeOnly` in contracts/browser.test.ts';
+  await expect(bundle, advice).resolves.toHaveProperty('errors', []);
 });

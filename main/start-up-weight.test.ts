@@ -16,6 +16,6 @@ test('the entries load no heavy library before the window opens', () => {
     encoding: 'utf8',
   });
   const libraries = new Set(modules.match(/(?<=\/node_modules\/)(@[^/]+\/)?[^/]+/g));
-  // Anything else belongs behind `lazy` or `registerOnFirstUse`.
-  expect([...libraries].sort()).toEqual(['@noble/hashes', 'ws']);
+  const advice = 'Load it on first use, with `lazy` or `registerOnFirstUse` in the entry.ts';
+  expect([...libraries].sort(), advice).toEqual(['@noble/hashes', 'ws']);
 });

@@ -68,7 +68,10 @@ const inertFamilies = ACTION_FAMILIES.map(
 
 test('every action is refused if undeclared, switched off or malformed, and is the caller’s own', async () => {
   const table = inertFamilies.flat();
-  expect(table.map(([action]) => action).sort()).toEqual(Object.keys(BRIDGE_ACTIONS).sort());
+  expect(
+    table.map(([action]) => action).sort(),
+    'Each action of contracts/app-bridge/actions/ needs a handler in main/app-bridge/families/',
+  ).toEqual(Object.keys(BRIDGE_ACTIONS).sort());
   const trusted = startApp('app.local.trusted', { capabilities: everything }, inertFamilies);
   const bare = startApp('app.local.bare', { capabilities: [] }, inertFamilies);
   const muted = startApp('app.local.muted', { capabilities: everything }, inertFamilies);
@@ -82,7 +85,10 @@ test('every action is refused if undeclared, switched off or malformed, and is t
   open.push('broker.ready', 'stream.subscribe', 'stream.unsubscribe');
   for (const [action, { definition }] of table) {
     const required = definition.needs ?? findActionPolicy(action)?.anyOf;
-    expect(required === undefined, `${action} needs no capability`).toBe(open.includes(action));
+    expect(
+      required === undefined,
+      `${action}: give it \`needs\`, or add it to \`open\` above if every app may call it`,
+    ).toBe(open.includes(action));
     const gated = required ? 'PERMISSION_DENIED' : 'served';
     expect(
       [
@@ -93,7 +99,7 @@ test('every action is refused if undeclared, switched off or malformed, and is t
         await trusted.outcome(action, [7]),
         await trusted.outcome(action.toUpperCase(), BRIDGE_PAYLOAD),
       ],
-      action,
+      `${action} (testing/bridge-payload.ts must hold its fields)`,
     ).toEqual(['served', gated, gated, 'served', 'INVALID_ARGS', 'UNKNOWN_ACTION']);
   }
   expect(await trusted.outcome('constructor')).toBe('UNKNOWN_ACTION');

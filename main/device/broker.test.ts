@@ -105,7 +105,8 @@ test("no action gets anywhere without a grant, or with another app's handle", as
         ...pad,
         ...(handle as object),
       });
-      expect(refusals, action).toContainEqual(outcome);
+      const advice = `${action} (testing/device-payload.ts must hold its fields)`;
+      expect(refusals, advice).toContainEqual(outcome);
     }
   }
   expect([hasOpenHandles('other'), hasOpenHandles('owner')]).toEqual([false, true]);
