@@ -26,6 +26,8 @@ export interface A2ACalls {
   /** Without a query, every event ever written: after years of use, that takes seconds. */
   'a2a:list-events': (query?: A2AEventQuery) => A2AEvent[];
   'a2a:claim': (messageId: string, claimant: A2AParticipant) => A2AClaimAck;
+  /** Fails a request, which stops its target's run. */
+  'a2a:withdraw': (messageId: string) => void;
   /** Answers the completion that the bus keeps: the first one. */
   'a2a:complete': (completion: A2ACompletion) => A2ACompletion;
   /** An app's page may call this too, for its own tools. */
@@ -60,6 +62,7 @@ export const a2aApi = {
   a2aListCompletions: call('a2a:list-completions'),
   a2aListEvents: call('a2a:list-events'),
   a2aClaim: call('a2a:claim'),
+  a2aWithdraw: call('a2a:withdraw'),
   a2aComplete: call('a2a:complete'),
   a2aInvokeAppTool: call('a2a:invoke-app-tool'),
   a2aReportActivity: send('a2a:activity'),

@@ -20,6 +20,7 @@ export function registerA2AIpc(): void {
     // Quitting stops the running task, and the next one must wait for the next start.
     isQuitting() ? { messageId, status: 'not_claimable' } : bus.claim(messageId, claimant),
   );
+  handleOrReject('a2a:withdraw', (messageId) => service.withdraw(messageId));
   handleOrReject('a2a:complete', (completion) => bus.complete(completion));
   receive('a2a:activity', (_caller, correlationId) => service.reportActivity(correlationId));
 

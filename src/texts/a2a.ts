@@ -22,6 +22,7 @@ export const a2aTexts = defineTexts({
   lost: { en: 'the request was interrupted', zh: '请求被中断' },
   emptyAnswer: { en: 'App agent completed.', zh: '应用 agent 已完成。' },
   task: { en: 'A2A task', zh: 'A2A 任务' },
+  stop: { en: 'Stop', zh: '停止' },
   mainChat: { en: 'Main Chat', zh: '主 chat' },
 });
 

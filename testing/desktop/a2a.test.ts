@@ -160,7 +160,8 @@ test('the main agent delegates to an open app with its tool', async () => {
   await say(desktop.shell, 'Count them again.');
   await cardWith('Again', 'running').waitFor();
   await untilModelWasAsked();
-  await choose('Stop');
+  // The other one is on the card.
+  await desktop.shell.getByRole('button', { name: 'Stop', exact: true }).last().click();
   await desktop.shell.getByRole('dialog').getByRole('button', { name: 'Stop' }).click();
   await cardWith('The request was stopped.', 'failed').waitFor();
   const requestCount = model.requests.length;
@@ -169,6 +170,16 @@ test('the main agent delegates to an open app with its tool', async () => {
   await say(desktop.shell, 'Hi');
   await desktop.shell.getByText('Hello.', { exact: true }).waitFor();
   expect(model.requests.length).toBe(requestCount + 1);
+
+  turns.push(new Promise(() => {}));
+  await say(desktop.shell, '@Notes count forever');
+  await untilModelWasAsked();
+  await screenshot('stop');
+  await cardWith('count forever', 'running').getByRole('button', { name: 'Stop' }).click();
+  await cardWith('The request was stopped.', 'failed').nth(1).waitFor();
+  turns.push({ text: 'Free again.' });
+  await say(desktop.shell, '@Notes and now?');
+  await cardWith('Free again.', 'completed').waitFor();
 });
 
 test("an app's page speaks only as itself, and its tasks run in turn with the user's consent", async () => {

@@ -17,6 +17,8 @@ export const sendA2A = (draft: A2ADraft) => required(desktopAPI()?.a2aSend?.(dra
 export const claimA2A = (messageId: string, claimant: A2AParticipant) =>
   required(desktopAPI()?.a2aClaim?.(messageId, claimant));
 
+export const withdrawA2A = (messageId: string) => required(desktopAPI()?.a2aWithdraw?.(messageId));
+
 export const completeA2A = (completion: A2ACompletion) =>
   required(desktopAPI()?.a2aComplete?.(completion));
 

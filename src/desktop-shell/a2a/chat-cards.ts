@@ -22,7 +22,8 @@ export function sourceOf(envelope: CardIds, status: A2AStatus): A2ASource {
   const { id, channelId, correlationId, from, to } = envelope;
   const { appId, displayName } = to.kind === 'main' ? from : to;
   const app = appId && { appId, appName: displayName };
-  return { ...app, channelId, correlationId, messageId: id, status };
+  const isOutgoing = to.kind !== 'main';
+  return { ...app, channelId, correlationId, messageId: id, status, isOutgoing };
 }
 
 interface CardOptions {

@@ -62,7 +62,7 @@ export function summarizeAgentSkill(skill = ''): string | undefined {
   const summary = (paragraphs.find((one) => one.trim()) ?? heading.exec(text)?.[1] ?? '')
     .trim()
     .slice(0, MAX_PARAGRAPH_LENGTH)
-    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/\[([^[\]]*)\]\([^)]{0,300}\)/g, '$1')
     .replace(/[*`]|\b_+|_+\b/g, '')
     .replace(/\s+/g, ' ')
     .trim();

@@ -75,6 +75,8 @@ export interface A2ASource {
   correlationId: string;
   messageId: string;
   status: A2AStatus;
+  /** Of a request to an app, rather than from one. */
+  isOutgoing?: boolean;
 }
 
 /** An element of an app page that the user picked, sent with the next message. */
