@@ -37,7 +37,7 @@ const collectPageEvidence = `(async () => {
   return page;
 })()`;
 
-const withoutSlash = (url: string) => url.replace(/\/+$/, '');
+const withoutSlash = (url: string) => url.replace(/(?<!\/)\/+$/, '');
 const orOneOf = (names: string[]) => (names.length > 0 ? ` or one of ${names.join(', ')}` : '');
 
 function readRemoteDevManifest(env = process.env): RemoteDevManifest | null {

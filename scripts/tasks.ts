@@ -59,6 +59,7 @@ const tasks: Record<string, () => unknown> = {
       ['tsc', '--project', 'tsconfig.json'],
       ['node', 'scripts/checks/imports.ts'],
       ['node', '--disable-warning=ExperimentalWarning', 'scripts/checks/page-functions.ts'],
+      ['node', 'scripts/checks/slow-patterns.ts'],
     ]);
     // The tests that need the pages build them.
     run('vitest', ['run', ...rest]);

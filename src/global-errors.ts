@@ -11,7 +11,7 @@ const noise: { pattern: RegExp; category: string }[] = [
     category: 'development_noise',
   },
   {
-    pattern: /clipboard.*write permission denied|writeText.*permission denied/i,
+    pattern: /(?:clipboard|writeText).{0,200}permission denied/i,
     category: 'user_action',
   },
 ];

@@ -5,7 +5,7 @@ import type { TranscriptTurn } from './run-request.ts';
 
 const speakerLabel = /^(?:用户|助手|assistant|user)\s*[：:]\s*/i;
 const opinionRequest =
-  /[，,。.\s]*(?:你?有什么建议吗|你怎么看|有什么看法|怎么样|可以吗|行吗)[？?。.\s]*$/;
+  /(?<![，,。.\s])[，,。.\s]*(?:你?有什么建议吗|你怎么看|有什么看法|怎么样|可以吗|行吗)[？?。.\s]*$/;
 const confirmation =
   /^(?:(?:是的|对|嗯|好的?|可以的?|那就)?(?:现在|马上)?(?:开始(?:吧|创建|做)?|创建吧?|做吧?|生成|开发|按这个做|直接做)|就这样|确认|确定)$/;
 

@@ -1,3 +1,5 @@
+import { withoutEndSlashes } from '../end-slashes.ts';
+
 /** Applied once each, in this order, so that a pasted page or API address gives the base. */
 const STRIP_SUFFIXES = [/\/api\/marketplace\/?$/i, /\/market\/?$/i, /\/api\/?$/i];
 
@@ -7,7 +9,7 @@ export function normalizeMarketplaceBaseUrl(input: string, fallback = ''): strin
   const url = isWebAddress(text) ? new URL(text) : undefined;
   const path = STRIP_SUFFIXES.reduce(
     (rest, suffix) => rest.replace(suffix, ''),
-    (url?.pathname ?? text).replace(/\/+$/, ''),
+    withoutEndSlashes(url?.pathname ?? text),
   );
   return url ? url.origin + (path === '/' ? '' : path) : path;
 }

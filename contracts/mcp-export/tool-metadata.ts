@@ -28,7 +28,7 @@ const highestInvisibleShare = 0.1;
 
 /** Maps each finding's name to the pattern that detects it. */
 const markup: Readonly<Record<string, RegExp>> = {
-  html_tag: /<[a-z!/?][^>]*>/i,
+  html_tag: /<[a-z!/?][^<>]*>/i,
   // No blank between the brackets: "tags[] (at most 10)" is no link.
   markdown_link: /\]\(/,
   code_fence: /```|~~~/,

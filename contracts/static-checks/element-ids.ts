@@ -56,7 +56,7 @@ export function matcherFor(texts: Iterable<string>): (id: string) => boolean {
   const patterns: string[][] = [];
   for (const text of texts) {
     if (text.length > MAX_ID_LENGTH) continue;
-    const parts = text.split(/__unknown__|\{\{.*?\}\}|\$\{.*?\}/);
+    const parts = text.split(/__unknown__|\{\{.{0,200}?\}\}|\$\{.{0,200}?\}/);
     if (parts.length === 1) exact.add(text);
     else if (parts.some(Boolean)) patterns.push(parts);
   }

@@ -37,7 +37,7 @@ export function withSourceColumns<
     ...(url && line && col && { col: convert(url, line, col) }),
     ...(stack && {
       stack: stack.replace(
-        /([^\s(]+):(\d+):(\d+)/g,
+        /(?<![^\s(])([^\s(]+):(\d+):(\d+)/g,
         (_, file, row, column) => `${file}:${row}:${convert(file, Number(row), Number(column))}`,
       ),
     }),

@@ -38,7 +38,7 @@ export async function removeDeletedApps(): Promise<void> {
   // On a full disk, a deletion couldn't create it.
   await mkdir(deletedAppsDir(), { recursive: true }).catch(() => {});
   for (const name of await readdir(deletedAppsDir()).catch(() => [])) {
-    const id = /^(.*[^.].*)-\d+$/.exec(name)?.[1];
+    const id = /^(?!\.+-\d+$)(.+)-\d+$/.exec(name)?.[1];
     if (id) {
       await withContainerLock(id, async () => {
         const isReinstalled = existsSync(getAppContainerDir(id));

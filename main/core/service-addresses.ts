@@ -1,13 +1,14 @@
 // Addresses of the makers' services. None has a default; an empty string means "not set".
+import { withoutEndSlashes } from '../../contracts/end-slashes.ts';
 import { isLoopbackHost } from '../../contracts/official-host.ts';
 
 export const getFeedbackServiceUrl = () =>
-  (process.env.KIVOSTRELL_FEEDBACK_API ?? '').replace(/\/+$/, '');
+  withoutEndSlashes(process.env.KIVOSTRELL_FEEDBACK_API ?? '');
 
 /** The folder with the releases of the desktop itself, with a trailing slash. */
 export function getReleasesBase(): string {
   const address = process.env.KIVOSTRELL_UPDATE_URL;
-  return address ? address.replace(/\/*$/, '/') : '';
+  return address ? address.replace(/(?<!\/)\/*$/, '/') : '';
 }
 
 export const getOfficialOrigin = () => toSecureOrigin(process.env.KIVOSTRELL_OFFICIAL_API ?? '');

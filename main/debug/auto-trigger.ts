@@ -7,7 +7,7 @@ import type { RepairOutcome, RepairQueue } from '../logs/repair-queue.ts';
 const MIN_COUNT_FOR_TRIGGER = 3;
 /** Errors that break an app for good: one occurrence is enough. */
 const FATAL_ERROR =
-  /SyntaxError|ReferenceError|is not defined|Cannot access .* before initialization/i;
+  /SyntaxError|ReferenceError|is not defined|Cannot access .{0,200} before initialization/i;
 const HARD_WATCHDOG_MS = 300_000;
 const MAX_STACK_CHARS = 500;
 

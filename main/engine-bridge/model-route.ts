@@ -1,4 +1,5 @@
 // The engine's model route: comparison, environment defaults, and validation of model-only changes.
+import { withoutEndSlashes } from '../../contracts/end-slashes.ts';
 import { PROVIDER_KEY_VARIABLES } from '../../contracts/engine/model-keys.ts';
 import type { PublicEnvModelConfig, StartConfig } from '../../contracts/ipc/engine.ts';
 import { ownValue } from '../../contracts/records.ts';
@@ -17,8 +18,6 @@ function isSameRoute(one: Omit<StartConfig, 'apiKey'>, other: Omit<StartConfig, 
     (one.protocol ?? '') === (other.protocol ?? '')
   );
 }
-
-const withoutEndSlashes = (text = '') => text.replace(/\/+$/, '');
 
 /** The route that the environment names, if it names both a model and a provider. */
 export function resolveEnvModelConfig(): StartConfig | undefined {

@@ -72,7 +72,7 @@ export const journeyActions: Actions = {
   async later(page, [duration]) {
     const unitsMs = { ms: 1, s: 1_000, m: 60_000, h: 3_600_000, d: 86_400_000 };
     let ms = 0;
-    for (const [, count, unit] of duration.matchAll(/([\d.]+)(ms|[smhd])/g))
+    for (const [, count, unit] of duration.matchAll(/([\d.]{1,20})(ms|[smhd])/g))
       ms += Number(count) * unitsMs[unit as keyof typeof unitsMs];
     await page.pass(ms);
   },

@@ -63,7 +63,7 @@ export function normalizeFrame(frame: string): string {
   return frame
     .trim()
     .replace(/(?:file|https?):\/\/[^\s)]*\//g, '')
-    .replace(/blob:[^\s)]*\//g, 'blob:')
+    .replace(/blob:[^\s)]{0,300}\//g, 'blob:')
     .replace(/:(\d+):(\d+)/g, (_, line, column) => `:${firstLineOfTen(Number(line))}:${column}`)
     .replace(uuid, '#uuid')
     .replace(longHex, '#hash');

@@ -1,5 +1,7 @@
 // Passes the shell's requests on to the official account service, and to no other host.
+
 import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
+import { withoutEndSlashes } from '../../contracts/end-slashes.ts';
 import type { OfficialResponse } from '../../contracts/ipc/official.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isOnOfficialHost } from '../../contracts/official-host.ts';
@@ -16,7 +18,7 @@ export async function requestOfficial(
   const { base, path, method, body, token } = isRecord(input) ? input : {};
   const origin = getOfficialOrigin();
   if (!origin) return failure('NO_SERVICE', 'no official service is set');
-  const bareBase = typeof base === 'string' ? base.replace(/\/+$/, '') : '';
+  const bareBase = typeof base === 'string' ? withoutEndSlashes(base) : '';
   if (!bareBase || typeof path !== 'string' || !path) {
     return failure('INVALID_REQUEST', 'missing base or path');
   }

@@ -49,6 +49,6 @@ export const buildTunnelHttpOrigin = (tunnelUrl: string) =>
 export function readShareSubdomainMode(): { enabled: boolean; base?: string } {
   const base = readShareSetting('SUBDOMAIN_BASE')
     ?.toLowerCase()
-    .replace(/^(https?:\/\/)?\.*|\/+$/g, '');
+    .replace(/^(https?:\/\/)?\.*|(?<!\/)\/+$/g, '');
   return { enabled: isOn('SUBDOMAIN_MODE'), base };
 }

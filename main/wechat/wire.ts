@@ -1,6 +1,8 @@
 // The bot API's addresses, headers, type numbers, inbound fields and media transfer.
 // Everything in this file has run only against our fake, never against the real service.
+
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
+import { withoutEndSlashes } from '../../contracts/end-slashes.ts';
 import { WECHAT_LOGIN_EXPIRED } from '../../contracts/ipc/wechat.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { type HttpRequest, proxiedFetch } from '../core/network.ts';
@@ -177,7 +179,7 @@ async function request(
     throw new Error('INVALID_ADDRESS: a WeChat address must use HTTPS, except on loopback');
   }
   const timeout = AbortSignal.timeout(timeoutMs);
-  const response = await proxiedFetch(`${baseUrl.replace(/\/+$/, '')}/${path}`, {
+  const response = await proxiedFetch(`${withoutEndSlashes(baseUrl)}/${path}`, {
     ...init,
     signal: init.signal ? AbortSignal.any([init.signal, timeout]) : timeout,
   });

@@ -33,7 +33,7 @@ async function publish(): Promise<void> {
   for (const { url } of files) await upload(url, url);
   for (const name of feeds) {
     await upload(betaFeed, name);
-    const published = await fetch(`${base.replace(/\/+$/, '')}/${encodeURIComponent(name)}`);
+    const published = await fetch(`${base.replace(/(?<!\/)\/+$/, '')}/${encodeURIComponent(name)}`);
     if ((await published.text()) !== text) throw new Error(`${name} is not served as uploaded`);
     console.log(`Published ${name}`);
   }

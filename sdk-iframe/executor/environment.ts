@@ -74,7 +74,7 @@ async function describeOutsideAgent(env: NodeJS.ProcessEnv) {
 async function readVersion(path: string, env: NodeJS.ProcessEnv): Promise<string | null> {
   const options = { env, timeoutMs: VERSION_TIMEOUT_MS };
   const { stdout, stderr, timedOut } = await runCommandCollect(path, ['--version'], options);
-  const hasStarted = !/^spawn .*E[A-Z]+$/.test(stderr);
+  const hasStarted = !/^spawn .*\bE[A-Z]+$/.test(stderr);
   return (hasStarted && !timedOut && (stdout + stderr).trim()) || null;
 }
 

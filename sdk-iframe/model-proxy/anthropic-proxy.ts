@@ -1,7 +1,9 @@
 // A loopback route between an outside agent and an Anthropic-compatible gateway. The agent gets a
 // placeholder key and a model name that it accepts; the real ones stay in this process.
+
 import { randomInt } from 'node:crypto';
 import { Hono } from 'hono';
+import { withoutEndSlashes } from '../../contracts/end-slashes.ts';
 import { type AnthropicProxyTarget, forwardAnthropicCompatibleRequest } from './forward.ts';
 import { safeAnthropicProxyUserId } from './sanitize-body.ts';
 
@@ -76,7 +78,7 @@ export class AnthropicProxy {
    */
   createAnthropicCompatProxyTarget(route: GatewayRoute) {
     const { token = createToken(), apiKey = '', runId = '', model = '', appId = '' } = route;
-    const baseUrl = (route.baseUrl ?? '').trim().replace(/\/+$/, '');
+    const baseUrl = withoutEndSlashes((route.baseUrl ?? '').trim());
     clearTimeout(this.#targets.get(token)?.expiry);
     this.#targets.set(token, {
       target: { token, baseUrl, apiKey, runId, model, appId },

@@ -1,6 +1,8 @@
 // Builds the URL of the authoring server's own model requests from a configured route.
+
 import { maskUrl } from '@kivostrell/node-kit/mask-key';
 import { joinEndpointPath } from '@kivostrell/protocol-proxy/endpoint-url';
+import { withoutEndSlashes } from '../../contracts/end-slashes.ts';
 
 type Configured = string | null | undefined;
 
@@ -41,7 +43,7 @@ function joinApiBaseAndPath(baseUrl: string, endpointPath: string): string {
 }
 
 const normalizeApiBase = (baseUrl: Configured, fallback: string): string =>
-  (baseUrl || fallback).trim().replace(/\/+$/, '');
+  withoutEndSlashes((baseUrl || fallback).trim());
 
 /** The base URL, ending in a version segment. */
 function normalizeApiRoot(baseUrl: Configured, fallback: string): string {

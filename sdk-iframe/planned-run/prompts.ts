@@ -87,7 +87,7 @@ export function buildAuthoringContinuitySummary(execution: Execution): string {
 
 /** Whether a request reports a problem with the running app, rather than asking for a change. */
 export const isRuntimeIssuePrompt = (text: string): boolean =>
-  /不能用|无法使用|没法用|打不开|(没有?|无)反应|报错|错误|运行情况|运行时|页面不对|预览不对|没有?[产输]出|卡住|一直循环|自己看|右侧|(输入|点).*不/.test(
+  /不能用|无法使用|没法用|打不开|(没有?|无)反应|报错|错误|运行情况|运行时|页面不对|预览不对|没有?[产输]出|卡住|一直循环|自己看|右侧|(输入|点).{0,60}不/.test(
     text.replace(/\s+/g, ''),
   );
 

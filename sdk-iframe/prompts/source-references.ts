@@ -2,10 +2,10 @@
 import { MAX_ATTACHMENTS } from '../../contracts/authoring/run-request.ts';
 
 const webAddress = /\bhttps?:\/\/[^\s<>"'`，。；、\u4e00-\u9fff]+/gi;
-const trailingMarks = /[)\]}】.,;:!?！？]+$/;
+const trailingMarks = /(?<![)\]}】.,;:!?！？])[)\]}】.,;:!?！？]+$/;
 const repositoryWords = /\b(?:git|github|repo|repository)\b|仓库|代码库|开源项目|项目代码/i;
 const repositoryAddress = /(?:git@github\.com:|https?:\/\/github\.com\/)([\w.-]+\/[\w.-]+)/gi;
-const ownerAndName = /\b[\w.-]+\/[\w.-]+\b/g;
+const ownerAndName = /\b[\w.-]{1,100}\/[\w.-]{1,100}\b/g;
 
 const distinct = (texts: readonly string[]) =>
   [...new Set(texts.map((text) => text.trim().replace(trailingMarks, '')))].filter(Boolean);

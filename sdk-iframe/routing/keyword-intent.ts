@@ -15,7 +15,7 @@ const advice = /[?？]|建议|讨论|聊聊|方案|思路|要不要|应该/;
 const create = new RegExp(`${make}.*${object}`);
 const directCreate = new RegExp(`(?:^|(?:帮我|请|直接|现在|马上|开始|给我).*)${make}.*${object}`);
 const strongEdit =
-  /(?:把|帮我|请|直接|给我|将|让).*(?:改|调整|换|删除|去掉|加|优化|美化|修复|变成|设置|设定)|改成|换成|调成|删掉|去掉|加一个|加上|添加|修复|修一下|改一下|改改|改正/;
+  /(?:把|帮我|请|直接|给我|将|让).{0,60}(?:改|调整|换|删除|去掉|加|优化|美化|修复|变成|设置|设定)|改成|换成|调成|删掉|去掉|加一个|加上|添加|修复|修一下|改一下|改改|改正/;
 /** Only as a command at the start, since most of these words also occur in questions. */
 const englishEdit =
   /^(?:(?:please|now|also|(?:can|could) you),? )*(?:add|change|make|remove|delete|replace|rename|move|set|update|adjust|improve|hide)\b/i;
@@ -23,7 +23,7 @@ const englishEdit =
 const complaint =
   /没反应|没有反应|不生效|打不开|不管用|用不了|不能用|不好使|不见了|丢了|算错|显示不出|坏了|\b(?:(?:doesn['’]?t|does not|don['’]?t|won['’]?t|isn['’]?t|not) (?:work|show|save|load|open|appear|respond|do anything)|nothing happens|not working|disappears?|(?:is|are) (?:broken|gone|wrong|missing))/i;
 const negated =
-  /(?:不要|别|不用|不需要|先不|暂时不|not|don't).*(?:创建|新建|做|生成|开发|build|create|make|generate|develop)/;
+  /(?:不要|别|不用|不需要|先不|暂时不|not|don't).{0,60}(?:创建|新建|做|生成|开发|build|create|make|generate|develop)/;
 const appIdea = new RegExp(
   `(?:应用|app|工具|页面|小程序).{0,60}(?:建议|方案|思路|设计|模拟|功能)|做一个.*${object}`,
 );

@@ -113,7 +113,9 @@ function buildRouteIntentPrompt(input: RoutingInput): string {
 
 function parseRouteIntentText(text: string): RouteIntentResult {
   try {
-    const { intent, confidence, reply } = JSON.parse(/\{.*\}/s.exec(text)?.[0] ?? '');
+    const { intent, confidence, reply } = JSON.parse(
+      text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1),
+    );
     const number = Number(confidence);
     return {
       intent: ownValue(intents, `${intent}`.trim().toLowerCase().replace('-', '_')) ?? 'clarify',

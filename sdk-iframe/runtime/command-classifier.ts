@@ -34,7 +34,7 @@ export function suggestFix(failure: { gate: string; reason?: string | null }): F
   const reason = failure.reason ?? '';
   if (
     gate === 'port_conflict_free' &&
-    /eaddrinuse|port.*in use|address already in use/is.test(reason)
+    /eaddrinuse|port.{0,80}in use|address already in use/is.test(reason)
   ) {
     return { autoFixAction: `lsof -ti:${/:(\d+)/.exec(reason)?.[1] ?? 0} | xargs kill -9` };
   }

@@ -89,7 +89,7 @@ export function appWorksOnUserFiles(workspace: string): boolean {
 function describesTextFile(workspace: string, goal: string, page: string): boolean {
   const [manifest, handlers] = readDeclarations(workspace);
   const { name, description, outputContract } = manifest ?? {};
-  const shownText = page.replace(/<(script|style)\b.*?<\/\1>|<[^>]*>/gis, ' ');
+  const shownText = page.replace(/<(script|style)\b.*?(?:<\/\1>|$)|<[^<>]*>/gis, ' ');
   const purpose = [goal, name, description, outputContract, handlers?.outputContract, shownText];
   return textFormats.test(JSON.stringify(purpose));
 }

@@ -24,7 +24,7 @@ function parseCssColor(color: string): Rgb | null {
     const digits = hex.length === 3 ? hex.replace(/./g, '$&$&') : hex;
     return [0, 2, 4].map((at) => Number.parseInt(digits.slice(at, at + 2), 16)) as Rgb;
   }
-  const [, rgb] = /rgba?\(([^)]*)\)/.exec(text) ?? [];
+  const [, rgb] = /rgba?\(([^()]*)\)/.exec(text) ?? [];
   if (rgb === undefined) return parseOklch(text);
   const parts = rgb.trim().split(/[\s,/]+/);
   const channels = [0, 1, 2].map((index) => parseCssNumberOrPercent(parts[index], 255));
@@ -32,7 +32,7 @@ function parseCssColor(color: string): Rgb | null {
 }
 
 function parseOklch(text: string): Rgb | null {
-  const [, inner = ''] = /oklch\(([^)/]*)[^)]*\)/.exec(text) ?? [];
+  const [, inner = ''] = /oklch\(([^()/]*)(?:\/[^()]*)?\)/.exec(text) ?? [];
   const parts = inner.trim().split(/\s+/);
   const [given, chroma] = [0, 1].map((index) => parseCssNumberOrPercent(parts[index], 1));
   if (given === undefined || chroma === undefined) return null;

@@ -9,7 +9,7 @@ const BLOCKER_PATTERNS = [
   /permission denied|path traversal blocked|capability required|outputContract/i,
   // A gift registry is no message.
   /tool-fetcher|[-_]registry|registry[-_]|host-binaries/i,
-  /(?:bridge|invoke) .*failed/is,
+  /(?:bridge|invoke) .{0,200}failed/is,
 ];
 const PENDING_STATUS_PATTERNS = [
   /正在(?:下载|裁剪|处理|转换|生成|加载|分析|运行|执行)/,

@@ -1,5 +1,6 @@
 // The displayed base URL may be shorter than the catalog's, so endpoint paths are rebased onto it.
 // Only paths are compared; hosts are ignored.
+import { withoutEndSlashes } from '../../contracts/end-slashes.ts';
 
 interface EndpointPathSource {
   baseUrl: string;
@@ -31,7 +32,7 @@ function pathOf(url: string): string | undefined {
 const safePath = (path: string) => withSlash(normalize(withSlash(path)));
 const withSlash = (path: string) => (path.startsWith('/') ? path : `/${path}`);
 const normalize = (path: string) =>
-  isUnsafe(path) ? '' : path.replace(/\/{2,}/g, '/').replace(/\/+$/, '');
+  isUnsafe(path) ? '' : withoutEndSlashes(path.replace(/\/{2,}/g, '/'));
 
 function join(prefix: string, suffix: string): string {
   if (!prefix || startsWithPath(suffix, prefix)) return suffix;

@@ -1,3 +1,4 @@
+import { withoutEndSlashes } from '../../contracts/end-slashes.ts';
 import type { PublicEnvModelConfig } from '../../contracts/ipc/engine.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { desktopAPI } from '../desktop-api.ts';
@@ -129,14 +130,13 @@ function routeMatchesEnvConfig(
   route: EngineRouteConfig,
   environment: PublicEnvModelConfig | undefined,
 ): boolean {
-  const bare = (address = '') => address.replace(/\/+$/, '');
   return (
     environment?.hasApiKey === true &&
     environment.provider === route.provider &&
     environment.model === route.model &&
-    bare(environment.baseUrl) === bare(route.baseUrl) &&
+    withoutEndSlashes(environment.baseUrl) === withoutEndSlashes(route.baseUrl) &&
     (environment.protocol ?? '') === (route.protocol ?? '') &&
-    bare(environment.endpointPath) === bare(route.endpointPath)
+    withoutEndSlashes(environment.endpointPath) === withoutEndSlashes(route.endpointPath)
   );
 }
 

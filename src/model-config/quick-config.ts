@@ -1,5 +1,7 @@
 // The short form of the model setup: a catalog provider, or an OpenAI-compatible relay.
+
 import type { ProviderEntry } from '@kivostrell/model-catalog/types';
+import { withoutEndSlashes } from '../../contracts/end-slashes.ts';
 import { bumpConfigVersion, setConfigured } from '../store/bridge-store.ts';
 import { t } from '../store/translate.ts';
 import { readPreference, writePreference } from '../store/ui/preferences.ts';
@@ -64,10 +66,7 @@ export function relayRoute(fields: Pick<QuickRoute, 'baseUrl' | 'model' | 'apiKe
 
 /** The engine appends the endpoint's path itself. */
 const relayAddress = (baseUrl: string) =>
-  baseUrl
-    .trim()
-    .replace(/\/+$/, '')
-    .replace(/\/(responses|chat\/completions)$/, '');
+  withoutEndSlashes(baseUrl.trim()).replace(/\/(responses|chat\/completions)$/, '');
 
 /** The stored key, but only for the host that it was stored for. */
 export async function readStoredKeyFor(baseUrl: string): Promise<string> {

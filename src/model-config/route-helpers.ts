@@ -1,6 +1,8 @@
 // Converts the displayed base URL into those that the engine and the probes use.
+
 import { isLocalHost } from '@kivostrell/protocol-proxy/local-host';
 import { endpointSuffixes, type Protocol } from '@kivostrell/protocol-proxy/protocols';
+import { withoutEndSlashes } from '../../contracts/end-slashes.ts';
 
 /** A bare public host serves its API below `/v1`; a local server's URL is used as given. */
 export function toRequestBaseUrl(visibleBaseUrl: string): string {
@@ -22,7 +24,7 @@ export function deriveSdkBaseUrl(
   const prefix = endpointPath.endsWith(suffix)
     ? endpointPath.slice(0, -suffix.length)
     : endpointPath;
-  const root = rootUrl.replace(/\/+$/, '');
+  const root = withoutEndSlashes(rootUrl);
   return prefix && !prefix.startsWith('/') ? `${root}/${prefix}` : root + prefix;
 }
 
@@ -34,10 +36,7 @@ export function protocolToKivoagentProvider(protocol: string): 'anthropic' | 'op
 
 /** The displayed form of a base URL, without its trailing `/v1`. */
 export const stripVersionPath = (baseUrl: string): string =>
-  baseUrl
-    .trim()
-    .replace(/\/+$/, '')
-    .replace(/(?<=[^/])\/v1$/i, '');
+  withoutEndSlashes(baseUrl.trim()).replace(/(?<=[^/])\/v1$/i, '');
 
 /** A server on this machine or in the local network; it accepts any key. */
 export function isLocalAddress(address: string): boolean {

@@ -1,7 +1,9 @@
 // Repairs stored routes of shapes that no longer work, before the engine gets them. A protocol that
 // the user chose is never overridden.
+
 import { detectProviderByRouteBaseUrl, findModel } from '@kivostrell/model-catalog/lookups';
 import type { Endpoint, ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/types';
+import { withoutEndSlashes } from '../../contracts/end-slashes.ts';
 import type { EngineRouteConfig } from './route-keys.ts';
 
 type Providers = readonly ProviderEntry[];
@@ -31,7 +33,7 @@ const hasOpenAIProtocol = ({ protocol }: EngineRouteConfig) =>
 function deepSeekUrlOf(baseUrl: string | undefined): { origin: string; path: string } | undefined {
   const url = URL.parse(baseUrl ?? '');
   if (!url || !`.${url.hostname}`.endsWith(`.${deepSeekDomain}`)) return undefined;
-  return { origin: url.origin, path: url.pathname.replace(/\/+$/, '') };
+  return { origin: url.origin, path: withoutEndSlashes(url.pathname) };
 }
 
 /** Fixes a route whose URL belongs to one protocol while it names the other. */

@@ -1,4 +1,5 @@
 // The identity of saved routes, and the merging of duplicates.
+import { withoutEndSlashes } from '../../contracts/end-slashes.ts';
 import { sha256 } from '../log-client.ts';
 
 /** A route that has worked. Its key is stored as a separate secret, never here. */
@@ -34,7 +35,7 @@ export const computeRouteId = (fields: Identity): string => digest(routeIdentity
 
 function routeIdentityKey(fields: Identity, { omitProtocol = false } = {}): string {
   const { protocol = '', baseUrl = '', model = '', keyFingerprint = '' } = fields;
-  const shared = [baseUrl.replace(/\/+$/, ''), model, keyFingerprint];
+  const shared = [withoutEndSlashes(baseUrl), model, keyFingerprint];
   return JSON.stringify(omitProtocol ? shared : [protocol, ...shared]);
 }
 

@@ -78,5 +78,5 @@ function sanitizeBrowserArtifactFileName(suggested: string, fallback: string): s
 }
 
 export function ensureExtension(name: string, extension: string): string {
-  return extensionOf(name) === extension ? name : name.replace(/\.+$/, '') + extension;
+  return extensionOf(name) === extension ? name : name.replace(/(?<!\.)\.+$/, '') + extension;
 }

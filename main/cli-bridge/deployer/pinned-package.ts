@@ -1,6 +1,8 @@
 // Installs one pinned native package of Claude Code. No package manager and no install script runs.
+
 import { join } from 'node:path';
 import { z } from 'zod';
+import { withoutEndSlashes } from '../../../contracts/end-slashes.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { getDotFolder } from '../../core/paths.ts';
 import { readTextIfThere } from '../../core/read-text.ts';
@@ -55,7 +57,7 @@ export async function installClaudeCodeFromNpm(report: (line: string) => void) {
 
 function buildPinnedNpmTarballUrl(baseUrl: string, packageName: string): string {
   const fileName = `${packageName.split('/').at(-1)}-${PINNED_VERSION}.tgz`;
-  return `${baseUrl.replace(/\/+$/, '')}/${packageName}/-/${fileName}`;
+  return `${withoutEndSlashes(baseUrl)}/${packageName}/-/${fileName}`;
 }
 
 async function readConfig() {

@@ -52,7 +52,7 @@ const TRANSIENT_HTTP_STATUSES = [502, 503, 504];
 const TRANSIENT_ERROR_PATTERN =
   /socket hang up|ECONNRESET|ETIMEDOUT|ENOTFOUND|fetch failed|network error|upstream connect error/i;
 const TEMPERATURE_ERROR_PATTERN =
-  /invalid\s+temperature|unsupported.*temperature|temperature.*only.*(allowed|supported)|only.*(allowed|supported).*temperature|beta.limitations/i;
+  /(invalid\s+|unsupported.{0,200})temperature|temperature.{0,200}only.{0,200}(allowed|supported)|only.{0,200}(allowed|supported).{0,200}temperature|beta.limitations/i;
 
 /** Models that have refused `temperature` once; that costs one attempt per model, not per call. */
 const temperatureLimited = new Set<string>();

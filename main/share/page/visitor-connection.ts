@@ -67,7 +67,7 @@ export function connectToHost(
 
   function listSubprotocols(): string[] {
     const token = btoa(config.shareToken).replace(/\+/g, '-').replace(/\//g, '_');
-    const entries = [constants.subprotocol, constants.tokenPrefix + token.replace(/=+$/, '')];
+    const entries = [constants.subprotocol, constants.tokenPrefix + token.replace(/=/g, '')];
     // The host keeps a visitor's data under this id, which lasts as long as the tab.
     const key = `__kivostrell_share_vid__${config.shortcode}`;
     const bytes = crypto.getRandomValues(new Uint8Array(16));

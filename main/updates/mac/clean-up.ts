@@ -7,7 +7,7 @@ import { systemTools } from '@kivostrell/node-kit/system-tools';
 import { getDotFolder } from '../../core/paths.ts';
 import { BUNDLE_ID, getShipItCacheFolder } from '../installation.ts';
 
-const failedSwap = /bundleFormat|swap.*fail|EBUSY|spctl|codesign|TeamIdentifier|CSSMERR/i;
+const failedSwap = /bundleFormat|swap.{0,200}fail|EBUSY|spctl|codesign|TeamIdentifier|CSSMERR/i;
 const legacyFiles = [
   'updater-fallback.sh',
   'updater-trigger',

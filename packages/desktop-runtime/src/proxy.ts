@@ -90,7 +90,7 @@ export function parseScutil(output: string): ProxySettings {
       ? `${scheme}://${read(`${kind}Proxy`)}:${read(`${kind}Port`)}`
       : undefined;
   const exceptions = /ExceptionsList : <array> \{([^}]*)/.exec(output)?.[1];
-  const bypass = splitRules(exceptions?.replace(/\d+ : /g, ''));
+  const bypass = splitRules(exceptions?.replace(/\b\d+ : /g, ''));
   if (read('ExcludeSimpleHostnames') === '1') bypass.push('<local>');
   const script =
     read('ProxyAutoConfigEnable') === '1' ? read('ProxyAutoConfigURLString') : undefined;

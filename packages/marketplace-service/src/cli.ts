@@ -8,7 +8,7 @@ const { origin } = await startMarketplaceService({
   port: Number(setting('PORT') ?? 5310),
   bind: setting('BIND'),
   folder: setting('DATA_DIR') ?? 'marketplace-data',
-  publicUrl: setting('PUBLIC_URL')?.replace(/\/+$/, ''),
+  publicUrl: setting('PUBLIC_URL')?.replace(/(?<!\/)\/+$/, ''),
   seedDir: setting('SEED_DIR'),
   renderCaptcha: setting('CAPTCHA') === '1' ? renderCaptcha : undefined,
   compat: {

@@ -60,7 +60,7 @@ export function closestByPath(
  * ignored.
  */
 export function depthAbove(url: URL, baseUrl: string): number {
-  const base = URL.parse(baseUrl)?.pathname.replace(/\/+$/, '') ?? '';
+  const base = URL.parse(baseUrl)?.pathname.replace(/(?<!\/)\/+$/, '') ?? '';
   return `${url.pathname}/`.startsWith(`${base}/`) ? base.length : -1;
 }
 

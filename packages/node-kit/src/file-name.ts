@@ -15,7 +15,9 @@ export function sanitizeFileName(name: string, platform = process.platform): str
     .trim();
   const short = shorten(safe) || 'attachment.bin';
   // Other programs of Windows could neither open nor delete such a file.
-  return platform === 'win32' ? short.replace(/[. ]+$/, '_').replace(deviceName, '$1_') : short;
+  return platform === 'win32'
+    ? short.replace(/(?<![. ])[. ]+$/, '_').replace(deviceName, '$1_')
+    : short;
 }
 
 /** Keeps the extension, without which no program would open the file. */

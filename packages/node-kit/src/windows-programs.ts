@@ -37,7 +37,7 @@ export function spawnCommandFor(
   const unsafe = words.find((word) => /["%\r\n]/.test(word));
   if (unsafe) throw new Error(`UNSAFE_ARGUMENT: a batch file cannot be given ${unsafe}`);
   // A backslash at the end would escape the quote.
-  const quoted = words.map((word) => `"${word.replace(/\\+$/, '$&$&')}"`);
+  const quoted = words.map((word) => `"${word.replace(/(?<!\\)\\+$/, '$&$&')}"`);
   return { program: quoted.join(' '), args: [], shell: true };
 }
 

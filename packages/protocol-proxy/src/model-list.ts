@@ -56,7 +56,7 @@ export function candidateUrls(
   modelsUrl?: string | undefined,
 ): string[] {
   const base = bareUrl(
-    baseUrl.replace(/\/+$/, '').replace(/\/(?:responses|chat\/completions)$/, ''),
+    baseUrl.replace(/(?<!\/)\/+$/, '').replace(/\/(?:responses|chat\/completions)$/, ''),
   );
   if (!base) return [];
   const listed = bareUrl(modelsUrl);
@@ -73,7 +73,7 @@ function bareUrl(raw: string | undefined): string | undefined {
   const text = raw?.trim() ?? '';
   if (!/^https?:\/\//i.test(text) || !URL.canParse(text)) return undefined;
   const { origin, pathname } = new URL(text);
-  return origin + pathname.replace(/\/+$/, '');
+  return origin + pathname.replace(/(?<!\/)\/+$/, '');
 }
 
 /** Some relays serve a protocol under a subpath but list their models at the host's root. */

@@ -6,7 +6,7 @@ const shortestAnswer = 1_000;
  * if the refusal has another reason.
  */
 export function readOutputLimit(message: string, asked: number): number | undefined {
-  if (!/max\w*[_ ]tokens|completion tokens|in the (completion|output)/i.test(message)) {
+  if (!/max\w{0,20}[_ ]tokens|completion tokens|in the (completion|output)/i.test(message)) {
     return undefined;
   }
   const numbers = Array.from(message.matchAll(/\d[\d,]*/g), ([text]) =>

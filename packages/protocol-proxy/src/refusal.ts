@@ -39,13 +39,13 @@ const patterns: [RegExp, RefusalCode][] = [
     'permission_error',
   ],
   [
-    /context.?(?:length|window|size)|(?:prompt|input|request).{0,20}too (?:long|large)|input length|too many tokens|exceeded model token limit|input token count.*exceeds/i,
+    /context.?(?:length|window|size)|(?:prompt|input|request).{0,20}too (?:long|large)|input length|too many tokens|exceeded model token limit|input token count.{0,80}exceeds/i,
     'context_length_exceeded',
   ],
   [/rate.?limit|too many requests/i, 'rate_limit_error'],
-  [/max\w*[_ ]tokens/i, 'output_limit_exceeded'],
+  [/max\w{0,20}[_ ]tokens/i, 'output_limit_exceeded'],
   [
-    /support\w* (?:for )?(?:tools?|functions?)\b|tools?\b.{0,20}\bnot supported/i,
+    /support\w{0,3} (?:for )?(?:tools?|functions?)\b|tools?\b.{0,20}\bnot supported/i,
     'tools_unsupported',
   ],
   [

@@ -20,7 +20,7 @@ const foldedTexts: Record<string, (payload: Fields) => string> = {
     isText(question) ? t('chat.foldedQuestion', { question }) : t('chat.foldedHeadsUp'),
   fallback: ({ message }) =>
     textOf(message)
-      .replace(/<[^>]*>/g, '')
+      .replace(/<[^<>]*>/g, '')
       .trim() || t('chat.foldedFallback'),
   resume: ({ needsAction: action }) =>
     isText(action) ? t('cards.resumeNeedsAction', { action }) : t('chat.foldedResume'),

@@ -1,4 +1,5 @@
 // Formats a saved config for display in a list.
+import { withoutEndSlashes } from '../../../contracts/end-slashes.ts';
 import type { SavedModelConfig } from '../../model-config/saved-configs.ts';
 import type { Translate } from '../../texts/catalog.ts';
 
@@ -32,7 +33,7 @@ function routeDisplay(baseUrl = ''): string {
   const url = URL.parse(address);
   // "localhost:8080" parses too, as an address without a host.
   const shown = url?.hostname ? url.hostname + url.pathname : address.replace(/^https?:\/\//i, '');
-  return shown.replace(/\/+$/, '');
+  return withoutEndSlashes(shown);
 }
 
 function keyDisplay({ hasKey, keyFingerprint }: SavedModelConfig, t: Translate): string {

@@ -1,6 +1,8 @@
 // Actions of the custom connection form: its base URL, model and protocol.
+
 import type { ProtocolKind } from '@kivostrell/model-catalog/types';
 import { endpointSuffixes } from '@kivostrell/protocol-proxy/protocols';
+import { withoutEndSlashes } from '../../../contracts/end-slashes.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { findKnownProvider, modelIds } from '../catalog-migration.ts';
 import { getProviders } from '../catalog-store.ts';
@@ -77,7 +79,7 @@ function applyBaseUrl(pasted: string, canonical: string): void {
 /** Pass the pasted URL first: normalizing may strip the endpoint that identifies the protocol. */
 function detectProtocolHintFromUrls(...urls: string[]): ProtocolKind | null {
   for (const url of urls) {
-    const path = url.replace(/[?#].*$/s, '').replace(/\/+$/, '');
+    const path = withoutEndSlashes(url.replace(/[?#].*$/s, ''));
     const protocol = SETUP_CONCRETE_PROTOCOLS.find((kind) => path.endsWith(endpointSuffixes[kind]));
     if (protocol) return protocol;
   }

@@ -1,5 +1,7 @@
 // Fetches the model list of a custom base URL. On any failure the user types the model name.
+
 import type { ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/types';
+import { withoutEndSlashes } from '../../../contracts/end-slashes.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import {
@@ -81,7 +83,7 @@ async function listModels(baseUrl: string, provider: ProviderEntry | undefined):
   const ids = await fetchModelsAt(requestUrl, protocol, baseUrl);
   if (ids.length > 0) return ids;
   console.info('[setup] /v1/models empty → retry /models at root');
-  return fetchModelsAt(baseUrl.replace(/\/+$/, ''), protocol, baseUrl);
+  return fetchModelsAt(withoutEndSlashes(baseUrl), protocol, baseUrl);
 }
 
 async function fetchModelsAt(

@@ -1,7 +1,9 @@
 // Probes each protocol at a base URL. Every probe is a billed request, so runs start only on a
 // user action and stop early. The results of a superseded run are dropped.
+
 import type { ProtocolKind } from '@kivostrell/model-catalog/types';
 import { endpointSuffixes } from '@kivostrell/protocol-proxy/protocols';
+import { withoutEndSlashes } from '../../../contracts/end-slashes.ts';
 import type { ProbeCheckRequest, ProbeCheckResult } from '../../../contracts/ipc/model-route.ts';
 import {
   chooseSelectedProtocolAfterProbe,
@@ -128,7 +130,7 @@ export async function runCustomEndpointProbe(protocol: ProtocolKind, path: strin
   const run = ++currentRun;
   const { customBaseUrl, customModel: model } = getForm();
   const endpoint = path.trim();
-  const baseUrl = customBaseUrl.trim().replace(/\/+$/, '');
+  const baseUrl = withoutEndSlashes(customBaseUrl.trim());
   const apiKey = endpoint ? claimKey(hostOf(baseUrl)) : '';
   if (!apiKey) return;
   setRow(protocol, { status: 'probing', endpoint });

@@ -1,8 +1,10 @@
 // Resolves the form to the endpoint that is tested and then saved.
+
 import { resolveEndpoint } from '@kivostrell/model-catalog/lookups';
 import type { Endpoint, ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/types';
 import { endpointUrl } from '@kivostrell/protocol-proxy/endpoint-url';
 import { endpointSuffixes } from '@kivostrell/protocol-proxy/protocols';
+import { withoutEndSlashes } from '../../../contracts/end-slashes.ts';
 import { findProviderByLegacyLabel } from '../catalog-migration.ts';
 import { endpointPathForDisplayBase } from '../endpoint-paths.ts';
 import { SETUP_CONCRETE_PROTOCOLS } from '../probe-decisions.ts';
@@ -71,7 +73,7 @@ export function catalogTargetOf(
 /** Splits the endpoint URL so that `baseUrl + endpointPath` is the whole URL. */
 export function targetAt(baseUrl: string, protocol: ProtocolKind, path: string): SetupTarget {
   const { origin, pathname } = endpointUrl(baseUrl, protocol, path);
-  const base = origin + new URL(baseUrl).pathname.replace(/\/+$/, '');
+  const base = origin + withoutEndSlashes(new URL(baseUrl).pathname);
   const isBelow = (origin + pathname).startsWith(`${base}/`);
   const root = isBelow ? base : origin;
   const endpointPath = endpointPathForDisplayBase({ baseUrl: origin, path: pathname }, root);
@@ -83,7 +85,7 @@ export const offers = (provider: ProviderEntry, protocol: ProtocolKind): boolean
 
 /** The displayed base URL has no trailing version, so the path adds it back. */
 export function defaultEndpointFor(protocol: ProtocolKind, baseUrl: string): string {
-  const hasVersion = /\/v\d[^/]*$/i.test(baseUrl.trim().replace(/\/+$/, ''));
+  const hasVersion = /\/v\d[^/]*$/i.test(withoutEndSlashes(baseUrl.trim()));
   return (hasVersion ? '' : '/v1') + endpointSuffixes[protocol];
 }
 

@@ -13,26 +13,38 @@ interface ModelFacts {
 /** The first matching pattern wins, so specific patterns come first. */
 const models: [RegExp, ModelFacts][] = [
   [
-    /claude.*opus-4-[5-9]/,
+    /claude.{0,30}opus-4-[5-9]/,
     { context: 200_000, output: 64_000, price: [5, 0.5, 25], seesImages: true },
   ],
-  [/claude.*opus/, { context: 200_000, output: 32_000, price: [15, 1.5, 75], seesImages: true }],
-  [/claude.*haiku-4/, { context: 200_000, output: 64_000, price: [1, 0.1, 5], seesImages: true }],
-  [/claude.*haiku/, { context: 200_000, output: 8_192, price: [0.8, 0.08, 4], seesImages: true }],
+  [
+    /claude.{0,30}opus/,
+    { context: 200_000, output: 32_000, price: [15, 1.5, 75], seesImages: true },
+  ],
+  [
+    /claude.{0,30}haiku-4/,
+    { context: 200_000, output: 64_000, price: [1, 0.1, 5], seesImages: true },
+  ],
+  [
+    /claude.{0,30}haiku/,
+    { context: 200_000, output: 8_192, price: [0.8, 0.08, 4], seesImages: true },
+  ],
   [/claude-3-5/, { context: 200_000, output: 8_192, price: [3, 0.3, 15], seesImages: true }],
   [/claude/, { context: 200_000, output: 64_000, price: [3, 0.3, 15], seesImages: true }],
   [
-    /gpt-5.*nano/,
+    /gpt-5.{0,30}nano/,
     { context: 400_000, output: 128_000, price: [0.05, 0.005, 0.4], seesImages: true },
   ],
-  [/gpt-5.*mini/, { context: 400_000, output: 128_000, price: [0.25, 0.025, 2], seesImages: true }],
+  [
+    /gpt-5.{0,30}mini/,
+    { context: 400_000, output: 128_000, price: [0.25, 0.025, 2], seesImages: true },
+  ],
   [/gpt-5/, { context: 400_000, output: 128_000, price: [1.25, 0.125, 10], seesImages: true }],
   [
-    /gpt-4\.1.*nano/,
+    /gpt-4\.1.{0,30}nano/,
     { context: 1_047_576, output: 32_768, price: [0.1, 0.025, 0.4], seesImages: true },
   ],
   [
-    /gpt-4\.1.*mini/,
+    /gpt-4\.1.{0,30}mini/,
     { context: 1_047_576, output: 32_768, price: [0.4, 0.1, 1.6], seesImages: true },
   ],
   [/gpt-4\.1/, { context: 1_047_576, output: 32_768, price: [2, 0.5, 8], seesImages: true }],
@@ -43,20 +55,20 @@ const models: [RegExp, ModelFacts][] = [
   [/gpt-4o/, { context: 128_000, output: 16_384, price: [2.5, 1.25, 10], seesImages: true }],
   [/(^|\/)o[134]\b/, { context: 200_000, output: 100_000, price: [2, 0.5, 8], seesImages: true }],
   [
-    /gemini.*flash/,
+    /gemini.{0,30}flash/,
     { context: 1_048_576, output: 65_536, price: [0.3, 0.03, 2.5], seesImages: true },
   ],
   [/gemini/, { context: 1_048_576, output: 65_536, price: [1.25, 0.125, 10], seesImages: true }],
   // These reason by default, and reasoning counts against the output limit.
   [
-    /deepseek.*v[4-9]/,
+    /deepseek.{0,30}v[4-9]/,
     { context: 1_000_000, output: 65_536, price: [0.28, 0.028, 0.42], seesImages: false },
   ],
   [/deepseek/, { context: 128_000, output: 8_192, price: [0.28, 0.028, 0.42], seesImages: false }],
   [/kimi|moonshot/, { context: 262_144, output: 32_768, price: [0.6, 0.15, 2.5] }],
-  [/qwen.*(vl|omni)/, { context: 262_144, output: 32_768, seesImages: true }],
+  [/qwen.{0,30}(vl|omni)/, { context: 262_144, output: 32_768, seesImages: true }],
   [/qwen/, { context: 262_144, output: 32_768 }],
-  [/glm-4.*v/, { context: 65_536, output: 16_384, seesImages: true }],
+  [/glm-4.{0,30}v/, { context: 65_536, output: 16_384, seesImages: true }],
   [/glm/, { context: 200_000, output: 65_536, seesImages: false }],
   [/minimax/, { context: 200_000, output: 65_536, seesImages: false }],
   [/doubao/, { context: 256_000, output: 32_768, seesImages: true }],

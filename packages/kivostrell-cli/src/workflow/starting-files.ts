@@ -93,7 +93,7 @@ export function replacePlaceholderName(dir: string): void {
   if (!existsSync(manifestPath) || !existsSync(pagePath)) return;
   const manifest = parseJson(readFileSync(manifestPath, 'utf8'));
   if (!isRecord(manifest) || manifest.name !== PLACEHOLDER_NAME) return;
-  const title = /<title[^>]*>([^<]*)/i.exec(readFileSync(pagePath, 'utf8'))?.[1];
+  const title = /<title[^<>]*>([^<]*)/i.exec(readFileSync(pagePath, 'utf8'))?.[1];
   const name = title?.replaceAll('&amp;', '&').trim();
   if (name && name.length <= 40) writeFileSync(manifestPath, toJsonFile({ ...manifest, name }));
 }

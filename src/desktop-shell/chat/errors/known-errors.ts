@@ -12,7 +12,7 @@ const KNOWN_ERRORS: [pattern: RegExp, FriendlyError][] = [
   [/ENOSPC/, { title: 'errorCard.diskFull', hint: 'errorCard.diskFullHint' }],
   [/safety_valve_exceeded/, { title: 'errorCard.safetyValve', hint: 'errorCard.safetyValveHint' }],
   [
-    /(?:invalid|unsupported)\b.*temperature|temperature.*\bonly\b|only .*temperature/i,
+    /(?:invalid|unsupported|only)\b.{0,200}temperature|temperature.{0,200}\bonly\b/i,
     { title: 'errorCard.temperature', hint: 'errorCard.temperatureHint' },
   ],
 ];

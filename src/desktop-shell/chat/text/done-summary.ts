@@ -4,9 +4,9 @@ import { type ChatMessage, readUpdateDiff } from '../../../store/chat/message.ts
 
 /** A summary contains a code span and matches every pattern of one row. */
 const summaryPatterns = [
-  [/已写入[\s\S]*`[^`]+`/, /语法检查|已创建完成|已修改完成/],
+  [/已写入[\s\S]{0,200}`[^`]+`/, /语法检查|已创建完成|已修改完成/],
   [
-    /已修复|已移除|已替换|已按|重新验证|语法检查通过|违规并|声明.*冲突/,
+    /已修复|已移除|已替换|已按|重新验证|语法检查通过|违规并|声明.{0,200}冲突/,
     /语法检查|未发现|规则复查|检查通过|已创建完成|已更新完成|已修改完成/,
   ],
   [/未发现|规则复查|检查通过|已创建完成|已更新完成/],

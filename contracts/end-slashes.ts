@@ -1,0 +1,2 @@
+/** For a base address to which a path is added. */
+export const withoutEndSlashes = (address = ''): string => address.replace(/(?<!\/)\/+$/, '');
