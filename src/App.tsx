@@ -1,5 +1,4 @@
 import { useEffect } from 'react';
-import { generateShellThemeVars } from '../contracts/theme/shell/index.ts';
 import { startShell } from './boot.ts';
 import { desktopAPI } from './desktop-api.ts';
 import { DesktopLayout } from './desktop-shell/DesktopLayout.tsx';
@@ -9,12 +8,7 @@ import { useUIStore } from './store/ui/ui-store.ts';
 
 export function App() {
   const theme = useUIStore((state) => state.theme);
-  const locale = useUIStore((state) => state.locale);
   useEffect(startShell, []);
-  useEffect(() => {
-    // Screen readers and the window's own dialogs use this language.
-    document.documentElement.lang = locale === 'zh' ? 'zh-CN' : 'en';
-  }, [locale]);
   useEffect(() => {
     const mode = theme.isDark ? 'dark' : 'light';
     desktopAPI()?.setWindowTheme?.(mode);
@@ -22,7 +16,6 @@ export function App() {
   }, [theme]);
   return (
     <>
-      <style>{generateShellThemeVars(theme)}</style>
       <DesktopLayout />
       <ErrorBoundary label="ToolConsent">
         <InlineConfirmHost />

@@ -9,6 +9,7 @@ import { desktopAPI } from './desktop-api.ts';
 import { catchGlobalErrors, rootErrorHandlers } from './global-errors.ts';
 import { migrateAppIdLocalStorage } from './store/migrations/former-app-ids.ts';
 import { migrateLocalStorageKeys } from './store/migrations/former-keys.ts';
+import { showPreferences } from './store/ui/show-preferences.ts';
 
 // Stores that have already read their preferences got them from the former keys.
 migrateLocalStorageKeys();
@@ -18,6 +19,7 @@ globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ = desktopAPI()?.mainChatIframePreload
 
 void installConsoleCapture();
 catchGlobalErrors();
+showPreferences();
 if (import.meta.env.DEV) void import('./development-handles.ts');
 
 const root = document.getElementById('root');

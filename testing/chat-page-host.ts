@@ -9,6 +9,7 @@ import {
   type SdkIframeMessage,
 } from '../contracts/authoring/page-messages.ts';
 import type { ServerAccess } from '../contracts/authoring/server-routes.ts';
+import { DEFAULT_PREFERENCES } from '../contracts/preferences.ts';
 
 const runMessages = ['run_started', 'done', 'chat_done', 'aborted', 'error'];
 
@@ -55,7 +56,7 @@ export async function createChatPageHost(shell: Page, config: PageInitConfig) {
             frame.remove();
             document.body.append(Object.assign(frame, { src, onload: () => resolve(frame) }));
           }),
-        chatPageUrl(server, config.themeMode, config.locale ?? 'zh'),
+        chatPageUrl(server, { ...DEFAULT_PREFERENCES, locale: 'zh', ...config }),
       );
       const resume = saved?.active && { resumeRunId: saved.runId, resumeAfterSeq: saved.sseSeq };
       const init = { ...config, transcriptSnapshot: saved?.messages, ...resume, ...overrides };

@@ -1,10 +1,9 @@
 // The window messages between the authoring chat page and the shell component that frames it.
-import type { Locale } from '../texts/translator.ts';
+
+import { type Preferences, toQuery } from '../preferences.ts';
 import type { RuntimeMode } from './run-record.ts';
 import type { RoutingCallConfig } from './run-request.ts';
 import type { ServerAccess } from './server-routes.ts';
-
-type PageThemeMode = 'dark' | 'light';
 
 /** An element that the user picked in the app. */
 export interface PageElement {
@@ -23,7 +22,7 @@ export interface PickedDirectory {
 }
 
 /** An absent route field keeps its earlier value, except for `upstreamModel`. */
-export interface PageInitConfig extends RoutingCallConfig {
+export interface PageInitConfig extends RoutingCallConfig, Partial<Preferences> {
   appId: string;
   appName?: string;
   /** The draft id whose conversation now belongs to `appId`. */
@@ -41,8 +40,6 @@ export interface PageInitConfig extends RoutingCallConfig {
   /** A run that the page follows again, unless it has seen that run end. */
   resumeRunId?: string;
   resumeAfterSeq?: number;
-  themeMode: PageThemeMode;
-  locale?: Locale;
 }
 
 /** A message as the host has extended it for the agent. */
@@ -68,7 +65,7 @@ export type AuthoringPageMessage =
     }
   | { type: 'abort' }
   | { type: 'clear' }
-  | { type: 'theme'; themeMode: PageThemeMode }
+  | { type: 'theme'; themeMode: Preferences['themeMode'] }
   /** Replaces what stands in the message field. */
   | { type: 'prefill'; prompt: string; selection?: [start: number, end: number] | undefined }
   | { type: 'read_only'; readOnly: boolean }
@@ -140,10 +137,7 @@ export type SdkIframeMessage =
 /** On the wire every message carries the nonce that the host chose in `init`. */
 export type WithNonce<Message> = Message & { nonce: string };
 
-export function chatPageUrl(
-  { url, token }: ServerAccess,
-  theme: PageThemeMode,
-  locale: Locale,
-): string {
-  return `${new URL(url).origin}/?${new URLSearchParams({ embed: '1', theme, locale, token })}`;
+export function chatPageUrl({ url, token }: ServerAccess, preferences: Preferences): string {
+  const query = new URLSearchParams({ embed: '1', token, ...toQuery(preferences) });
+  return `${new URL(url).origin}/?${query}`;
 }

@@ -9,7 +9,7 @@ import {
   type RoutingCallConfig,
 } from '../../contracts/authoring/run-request.ts';
 import type { DescribedElement } from '../../contracts/element-block.ts';
-import type { Locale } from '../../contracts/texts/translator.ts';
+import { DEFAULT_PREFERENCES, type Preferences } from '../../contracts/preferences.ts';
 import type { ReducerState } from '../runtime/progress-reducer.ts';
 import type { Fields, UserMessage } from './transcript/store/messages.ts';
 import { TranscriptStore } from './transcript/store/transcript-store.ts';
@@ -75,10 +75,9 @@ interface PendingCreate extends Job {
   understanding?: string;
 }
 
-export interface PageState {
+export interface PageState extends Preferences {
   isEmbedded: boolean;
   config: PageConfig;
-  locale: Locale;
   /** "cli" sends messages straight to the agent. Every host sets "sdk". */
   runtimeMode: RuntimeMode;
   /** Changes when the conversation is cleared or left, which outdates every pending answer. */
@@ -107,6 +106,7 @@ export interface PageState {
 }
 
 export const usePageState = create<PageState>(() => ({
+  ...DEFAULT_PREFERENCES,
   isEmbedded: false,
   config: {
     appId: '',

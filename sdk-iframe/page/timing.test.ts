@@ -93,9 +93,9 @@ async function openPage(fields: Partial<PageInitConfig> = {}) {
   const globals = {
     window: { parent },
     location: { search: '' },
-    document: { adoptedStyleSheets: [], documentElement: { dataset: {} }, getElementById() {} },
-    CSSStyleSheet: class {
-      replaceSync() {}
+    document: {
+      documentElement: { dataset: {} },
+      getElementById: () => ({ isConnected: true, focus() {} }),
     },
     requestAnimationFrame: () => 0,
     cancelAnimationFrame() {},

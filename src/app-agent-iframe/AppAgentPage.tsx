@@ -4,21 +4,18 @@ import { RotateCw, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { readAgentSettings } from '../../contracts/manifest/app-agent.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { generateShellThemeVars } from '../../contracts/theme/shell/index.ts';
 import { useT } from '../store/translate.ts';
-import { useUIStore } from '../store/ui/ui-store.ts';
 import { ChatPanel } from './ChatPanel.tsx';
 import { postToPanel, usePageInit } from './panel-link.ts';
 
 export function AppAgentPage() {
   const t = useT();
-  const theme = useUIStore((state) => state.theme);
   const init = usePageInit((state) => state.init);
   const { session, error } = useSession(init?.sessionId ?? null);
   const title = init && t('appAgent.title', { name: init.appName });
   return (
     <>
-      <style>{generateShellThemeVars(theme) + accentRule(init?.manifest)}</style>
+      <style>{accentRule(init?.manifest)}</style>
       <div className="flex h-12 shrink-0 items-center gap-0.5 border-b border-line pr-2 pl-3.5">
         {title && <h2 className="truncate text-sm font-medium">{title}</h2>}
         <IconButton

@@ -4,10 +4,12 @@ import './styles.css';
 
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
+import { showPreferences } from '../store/ui/show-preferences.ts';
 import { AppAgentPage } from './AppAgentPage.tsx';
 import { connectToPanel } from './panel-link.ts';
 
 connectToPanel();
+showPreferences();
 
 const root = document.getElementById('app-agent-root');
 if (root) {

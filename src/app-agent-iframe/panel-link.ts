@@ -1,6 +1,6 @@
 // The page's link to the panel that frames it. The stores here are this page's own instances.
 import { create } from 'zustand';
-import { resolveTheme } from '../../contracts/theme/shell/index.ts';
+import { readQuery } from '../../contracts/preferences.ts';
 import {
   connectFrames,
   type HostMessage,
@@ -23,14 +23,11 @@ export const usePageInit = create<{ init?: PageInit }>(() => ({}));
 export const postToPanel = panel.post;
 
 export function connectToPanel(): void {
-  setAppearance({
-    locale: query.get('locale') === 'zh' ? 'zh' : 'en',
-    themeMode: query.get('theme') === 'light' ? 'light' : 'dark',
-    shellTheme: useUIStore.getState().shellTheme,
-  });
+  const { followPreferences } = useUIStore.getState();
+  followPreferences(readQuery(location.search));
   panel.listen((message) => {
     if (message.type === 'init') {
-      setAppearance(message);
+      followPreferences(message);
       usePageInit.setState({ init: message });
     } else if (message.type === 'restore-draft') {
       const { inputText, setInputText } = useChatStore.getState();
@@ -69,16 +66,4 @@ function ask<Result>(
     clearTimeout(timer);
     openRequests.delete(message.requestId);
   });
-}
-
-/** Not through the store's actions, which would write the shell's preferences. */
-function setAppearance(init: Pick<PageInit, 'locale' | 'themeMode' | 'shellTheme'>): void {
-  const { locale, themeMode, shellTheme } = init;
-  useUIStore.setState({
-    locale,
-    themeMode,
-    shellTheme,
-    theme: resolveTheme(shellTheme, themeMode),
-  });
-  document.documentElement.lang = locale === 'zh' ? 'zh-CN' : 'en';
 }

@@ -6,7 +6,6 @@ import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { generateShellThemeVars } from '../../contracts/theme/shell/index.ts';
 import { installConsoleCapture } from '../console-capture.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { ChatView } from '../desktop-shell/chat/ChatView.tsx';
@@ -19,13 +18,12 @@ import { useCatalogStore } from '../model-config/catalog-store.ts';
 import { startAppRegistry } from '../store/apps/install-notices.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
+import { showPreferences } from '../store/ui/show-preferences.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 
 const BRIDGE_TESTS = 21;
 const BRIDGE_TEST_INTERVAL_MS = 50;
 const query = new URLSearchParams(location.search);
-const themeVars = document.head.appendChild(document.createElement('style'));
-themeVars.id = 'kivo-chat-iframe-theme-vars';
 
 void installConsoleCapture();
 addEventListener('error', ({ error, message }) => {
@@ -35,9 +33,6 @@ addEventListener('error', ({ error, message }) => {
 addEventListener('unhandledrejection', ({ reason }) => {
   console.error('[chat-iframe] unhandled rejection:', reason);
   reportIframeError('promise_rejection', messageOf(reason ?? ''));
-});
-useUIStore.subscribe(({ theme, locale }, before) => {
-  if (theme !== before.theme || locale !== before.locale) applyAppearance();
 });
 addEventListener('message', ({ origin, data }) => {
   if (origin === location.origin && data?.type === 'kivostrell:theme-mode') {
@@ -71,7 +66,7 @@ async function start(): Promise<void> {
 
 function boot(): void {
   setThemeMode(query.get('theme'));
-  applyAppearance();
+  showPreferences('kivo-chat-iframe-theme-vars');
   void useCatalogStore.getState().init();
   // After an earlier frame, the host's copy of the chats is complete and newer than the stored one.
   const { hydrated, messagesByAgent } = useChatStore.getState();
@@ -90,12 +85,6 @@ async function waitForKivoAgentIpc(): Promise<boolean> {
 
 function setThemeMode(mode: unknown): void {
   if (mode === 'dark' || mode === 'light') useUIStore.getState().setTheme(mode);
-}
-
-function applyAppearance(): void {
-  const { theme, locale } = useUIStore.getState();
-  themeVars.textContent = generateShellThemeVars(theme);
-  document.documentElement.lang = locale === 'zh' ? 'zh-CN' : 'en';
 }
 
 function reportIframeError(kind: 'js_error' | 'promise_rejection', text: string): void {

@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { chatPageUrl } from '../../contracts/authoring/page-messages.ts';
 import { previewUrl } from '../../contracts/authoring/preview-address.ts';
 import { bearerHeader, type SdkIframeServerInfo } from '../../contracts/authoring/server-routes.ts';
+import { DEFAULT_PREFERENCES } from '../../contracts/preferences.ts';
 import { type OpenDesktop, type OpenOptions, openDesktop } from '../desktop-driver.ts';
 
 async function openWithServer(options?: OpenOptions) {
@@ -44,7 +45,7 @@ test('the shell reaches the server, a preview does not, and the next desktop ado
   const path = '/api/chat/run-1/abort';
   const abort = { address: url + path, headers };
   expect(await desktop.shell.evaluate(post, abort)).toBe(200);
-  const chatPage = await embed(desktop, chatPageUrl({ url, token }, 'dark', 'en'));
+  const chatPage = await embed(desktop, chatPageUrl({ url, token }, DEFAULT_PREFERENCES));
   expect(await chatPage.evaluate(post, abort)).toBe(200);
 
   for (const appId of ['APP-B2', 'APP-A1']) {

@@ -3,7 +3,7 @@
 import '../../sdk-iframe/page/styles.css';
 
 import { createRoot } from 'react-dom/client';
-import { applyTheme } from '../../sdk-iframe/page/theme.ts';
+import { applyPreferences, DEFAULT_PREFERENCES } from '../../contracts/preferences.ts';
 import type { CardAction } from '../../sdk-iframe/page/transcript/cards/card-actions.ts';
 import { TranscriptStore } from '../../sdk-iframe/page/transcript/store/transcript-store.ts';
 import { NO_PROGRESS, TranscriptRenderer } from '../../sdk-iframe/page/transcript/view/renderer.ts';
@@ -29,7 +29,7 @@ declare global {
 globalThis.gallery = handles;
 
 const query = new URLSearchParams(location.search);
-applyTheme(query.has('light') ? 'light' : 'dark');
+applyPreferences({ ...DEFAULT_PREFERENCES, themeMode: query.has('light') ? 'light' : 'dark' });
 if (!query.has('empty')) addSamples(store);
 handles.render();
 

@@ -7,9 +7,9 @@ import { setSelection } from '../prompt/selection.ts';
 import { sendMessage } from '../prompt/send-message.ts';
 import { noteHostSignal } from '../run/end-run.ts';
 import { markChanged, transcript } from '../state.ts';
-import { applyTheme } from '../theme.ts';
 import { answerRequest, channel } from './channel.ts';
 import { applyInit } from './init.ts';
+import { followPreferences } from './preferences.ts';
 import { RUNTIME_MODE_REQUEST } from './runtime-mode.ts';
 
 /** Acts on a window message if it comes from the page's host. */
@@ -38,7 +38,7 @@ function dispatch(message: AuthoringPageMessage): void {
       clearConversation();
       break;
     case 'theme':
-      applyTheme(message.themeMode);
+      followPreferences(message);
       break;
     case 'prefill':
       if (typeof message.prompt === 'string') prefillComposer(message.prompt, message.selection);

@@ -3,7 +3,6 @@ import { isSafeId } from '../../../contracts/authoring/ids.ts';
 import type { PageInitConfig } from '../../../contracts/authoring/page-messages.ts';
 import type { RoutingCallConfig } from '../../../contracts/authoring/run-request.ts';
 import { isOneOf, isText, trimmed } from '../../../contracts/records.ts';
-import type { Locale } from '../../../contracts/texts/translator.ts';
 import { normalizeAppTitle } from '../cards/done-payload.ts';
 import { setReadOnly } from '../composer/input.ts';
 import { openConversation } from '../conversation.ts';
@@ -12,9 +11,8 @@ import { readStoredSeq } from '../persistence/page-copy.ts';
 import { resumeRun } from '../run/driver.ts';
 import { settleOpenWork } from '../run/end-run.ts';
 import { getState, type PageConfig, setState } from '../state.ts';
-import { setLocale } from '../texts/catalog.ts';
-import { applyTheme } from '../theme.ts';
 import { postToHost } from './channel.ts';
+import { followPreferences } from './preferences.ts';
 import { startReportingWork } from './report-work.ts';
 import { storeRuntimeMode } from './runtime-mode.ts';
 
@@ -22,8 +20,7 @@ const routeFields = ['cliId', 'model', 'apiKey', 'baseUrl', 'endpointPath', 'pro
 const protocols = ['anthropic', 'openai-chat', 'openai-responses'];
 
 export function applyInit(init: PageInitConfig): void {
-  applyTheme(init.themeMode);
-  applyLocale(init.locale);
+  followPreferences(init);
   setReadOnly(init.readOnly === true);
   storeRuntimeMode();
   const isNew = isText(init.appId) && init.appId !== getState().config.appId;
@@ -70,12 +67,4 @@ function mergeConfig(config: PageConfig, init: PageInitConfig): PageConfig {
 function readRoute(source: RoutingCallConfig): RoutingCallConfig {
   const given = routeFields.filter((field) => typeof source[field] === 'string');
   return Object.fromEntries(given.map((field) => [field, trimmed(source[field])]));
-}
-
-/** Anything but a known locale is ignored. */
-export function applyLocale(locale: unknown): void {
-  if (!isOneOf<Locale>(['en', 'zh'], locale)) return;
-  setLocale(locale);
-  document.documentElement.lang = locale === 'zh' ? 'zh-CN' : 'en';
-  setState({ locale });
 }

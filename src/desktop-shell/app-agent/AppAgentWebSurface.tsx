@@ -3,11 +3,12 @@ import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { messageOf } from '../../../contracts/message-of.ts';
+import { toQuery } from '../../../contracts/preferences.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { appIdOf, type KivoAppEntry, toEngineLocale } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { useT } from '../../store/translate.ts';
-import { useUIStore } from '../../store/ui/ui-store.ts';
+import { usePreferences } from '../../store/ui/show-preferences.ts';
 import { buildA2AMentionOptions } from '../a2a/mention-resolver.ts';
 import { getAppAgentRuntime } from './app-agent-runtime.ts';
 import {
@@ -35,7 +36,7 @@ export function AppAgentWebSurface({ app, appName, takesFocus, onClose }: AppAge
   const init = usePageInit(app, appName);
   // The address stays as it is, and the draft with it: later changes travel in the init message.
   const [src] = useState(() => {
-    const query = new URLSearchParams({ appId, theme: init.themeMode, locale: init.locale });
+    const query = new URLSearchParams({ appId, ...toQuery(init) });
     return `app-agent.html?${query}`;
   });
   const [page] = useState(() =>
@@ -89,17 +90,15 @@ export function AppAgentWebSurface({ app, appName, takesFocus, onClose }: AppAge
 function usePageInit(app: KivoAppEntry, appName: string): PageInit {
   const { manifest } = app.package;
   const apps = useAppStore((state) => state.apps);
-  const appearance = useUIStore(
-    useShallow(({ locale, themeMode, shellTheme }) => ({ locale, themeMode, shellTheme })),
-  );
+  const preferences = usePreferences();
   const session = useStore(
     getAppAgentRuntime(manifest.id).state,
     useShallow(({ sessionId, history }) => ({ sessionId, externalMessages: history })),
   );
   return useMemo(() => {
-    const mentionOptions = buildA2AMentionOptions(apps, toEngineLocale(appearance.locale));
-    return { appName, manifest, mentionOptions, ...appearance, ...session };
-  }, [apps, appName, manifest, appearance, session]);
+    const mentionOptions = buildA2AMentionOptions(apps, toEngineLocale(preferences.locale));
+    return { appName, manifest, mentionOptions, ...preferences, ...session };
+  }, [apps, appName, manifest, preferences, session]);
 }
 
 async function uploadFile(fileName: string, base64: string): Promise<UploadResult> {

@@ -1,19 +1,15 @@
 // The messages between the agent panel and the page in its frame, which has no `desktopAPI`.
 import type { ChatMessage } from '@kivostrell/agent-sdk/client';
 import type { Calls } from '../../../contracts/ipc/index.ts';
-import type { Locale } from '../../../contracts/texts/translator.ts';
-import type { ShellTheme, ThemeMode } from '../../../contracts/theme/shell/index.ts';
+import type { Preferences } from '../../../contracts/preferences.ts';
 import type { KivoAppManifest } from '../../store/apps/app-entry.ts';
 import type { A2AMentionOption } from '../a2a/mention-resolver.ts';
 
-export interface PageInit {
+export interface PageInit extends Preferences {
   appName: string;
   /** Null until the panel has opened the session. */
   sessionId: string | null;
   manifest: KivoAppManifest;
-  locale: Locale;
-  themeMode: ThemeMode;
-  shellTheme: ShellTheme;
   mentionOptions: A2AMentionOption[];
   /** The exchanges with other agents. */
   externalMessages: readonly ChatMessage[];

@@ -1,6 +1,11 @@
-// Theme and language.
+// Theme and language, and whatever else every page follows.
 import type { StateCreator } from 'zustand';
-import { LOCALE_STORAGE_KEY } from '../../../contracts/shell-storage.ts';
+import {
+  DEFAULT_PREFERENCES,
+  PREFERENCES,
+  type Preferences,
+  preferencesIn,
+} from '../../../contracts/preferences.ts';
 import { chooseLocale } from '../../../contracts/texts/choose-locale.ts';
 import type { Locale } from '../../../contracts/texts/translator.ts';
 import {
@@ -11,75 +16,70 @@ import {
 } from '../../../contracts/theme/shell/index.ts';
 import { readPreference, writePreference } from './preferences.ts';
 
-export interface AppearanceSlice {
+export interface AppearanceSlice extends Preferences {
   theme: DesktopTheme;
-  themeMode: ThemeMode;
-  shellTheme: ShellTheme;
   shellThemeExperimental: boolean;
-  locale: Locale;
 
+  setPreference<Name extends keyof Preferences>(name: Name, value: Preferences[Name]): void;
+  /** Takes over those in the record without storing them, for a page that the shell frames. */
+  followPreferences(source: object): void;
   setTheme(mode: ThemeMode): void;
   setShellTheme(shell: ShellTheme): void;
   setShellThemeExperimental(on: boolean): void;
   setLocale(locale: Locale): void;
 }
 
-const SHELL_THEME_KEY = 'kivo-shell-theme';
-const THEME_MODE_KEY = 'kivo-theme-mode';
-const VALID_SHELL_THEMES: readonly string[] = ['shadcn', 'planc', 'midnight'];
+export const createAppearanceSlice: StateCreator<AppearanceSlice> = (set, get) => ({
+  ...withTheme(loadPreferences()),
 
-export const createAppearanceSlice: StateCreator<AppearanceSlice> = (set) => {
-  const themeMode = loadThemeMode();
-  const shellTheme = loadShellTheme();
-  const applyShellTheme = (shell: ShellTheme, stored: string) => {
-    writePreference(SHELL_THEME_KEY, stored);
-    set((state) => ({
-      shellTheme: shell,
-      shellThemeExperimental: shell === 'shadcn',
-      theme: resolveTheme(shell, state.themeMode),
-    }));
-  };
+  setPreference(name, value) {
+    writePreference(PREFERENCES[name].key, value);
+    get().followPreferences({ [name]: value });
+  },
+  followPreferences: (source) =>
+    set((state) => withTheme({ ...preferencesIn(state), ...preferencesIn(source) })),
+  setTheme: (mode) => get().setPreference('themeMode', mode),
+  setShellTheme: (shell) => get().setPreference('shellTheme', shell),
+  setShellThemeExperimental(on) {
+    get().setShellTheme(on ? 'shadcn' : 'default');
+    if (!on) writePreference(PREFERENCES.shellTheme.key, '');
+  },
+  setLocale: (locale) => get().setPreference('locale', locale),
+});
 
+const withTheme = (preferences: Preferences) => ({
+  ...preferences,
+  theme: resolveTheme(preferences.shellTheme, preferences.themeMode),
+  shellThemeExperimental: preferences.shellTheme === 'shadcn',
+});
+
+function loadPreferences(): Preferences {
+  const stored = Object.entries(PREFERENCES).map(([name, { key }]) => [name, readPreference(key)]);
   return {
-    theme: resolveTheme(shellTheme, themeMode),
-    themeMode,
-    shellTheme,
-    shellThemeExperimental: shellTheme === 'shadcn',
+    ...DEFAULT_PREFERENCES,
+    ...preferencesIn(Object.fromEntries(stored)),
     locale: loadLocale(),
-
-    setTheme(mode) {
-      writePreference(THEME_MODE_KEY, mode);
-      set((state) => ({ themeMode: mode, theme: resolveTheme(state.shellTheme, mode) }));
-    },
-    setLocale(next) {
-      writePreference(LOCALE_STORAGE_KEY, next);
-      set({ locale: next });
-    },
-    setShellThemeExperimental: (on) =>
-      applyShellTheme(on ? 'shadcn' : 'default', on ? 'shadcn' : ''),
-    setShellTheme: (shell) => applyShellTheme(shell, shell),
+    shellTheme: loadShellTheme(),
   };
-};
+}
 
 function loadLocale(): Locale {
-  const stored = readPreference(LOCALE_STORAGE_KEY);
+  const { key } = PREFERENCES.locale;
+  const stored = readPreference(key);
   const { languages = [], language } = globalThis.navigator ?? {};
   const known = [...languages, language].filter(Boolean);
   const locale = chooseLocale(stored, known);
-  if (locale !== stored && known.length > 0) writePreference(LOCALE_STORAGE_KEY, locale);
+  if (locale !== stored && known.length > 0) writePreference(key, locale);
   return locale;
 }
 
 function loadShellTheme(): ShellTheme {
-  const search = globalThis.location?.search ?? '';
-  const requested = new URLSearchParams(search).get('shell_theme') ?? '';
-  if (VALID_SHELL_THEMES.includes(requested)) return requested as ShellTheme;
-  const stored = readPreference(SHELL_THEME_KEY);
+  const { key } = PREFERENCES.shellTheme;
+  const requested = new URLSearchParams(globalThis.location?.search).get('shell_theme');
+  const stored = readPreference(key);
+  const { shellTheme = 'default' } = preferencesIn({ shellTheme: requested });
+  if (shellTheme !== 'default') return shellTheme;
   // This theme lasts for one session only.
-  if (stored === 'midnight') writePreference(SHELL_THEME_KEY, null);
+  if (stored === 'midnight') writePreference(key, null);
   return stored === 'shadcn' || stored === 'planc' ? stored : 'default';
-}
-
-function loadThemeMode(): ThemeMode {
-  return readPreference(THEME_MODE_KEY) === 'light' ? 'light' : 'dark';
 }

@@ -6,7 +6,7 @@ import type { ServerAccess } from '../../../../contracts/authoring/server-routes
 import { appNameOf } from '../../../store/apps/app-entry.ts';
 import { useAppStore } from '../../../store/apps/app-store.ts';
 import { useT } from '../../../store/translate.ts';
-import { useUIStore } from '../../../store/ui/ui-store.ts';
+import { usePreferences } from '../../../store/ui/show-preferences.ts';
 import type { CreateRunnerConfig } from '../runner/create-cli-routing.ts';
 import type { PageHost } from './page-host.ts';
 
@@ -21,22 +21,20 @@ interface SdkIframeChatProps {
 export function SdkIframeChat({ host, server, runner }: SdkIframeChatProps) {
   const t = useT();
   const frame = useRef<HTMLIFrameElement>(null);
-  // Not the chosen mode: the Midnight layout is dark in both.
-  const themeMode = useUIStore((state) => (state.theme.isDark ? 'dark' : 'light'));
-  const locale = useUIStore((state) => state.locale);
+  const preferences = usePreferences();
   const app = useAppStore((state) => state.getApp(host.appId));
-  const appName = app && appNameOf(app, locale);
+  const appName = app && appNameOf(app, preferences.locale);
   const status = useStore(host.state, (state) => state.status);
   // Later changes go by message; a new address would reload the page.
-  const [address] = useState(() => chatPageUrl(server, themeMode, locale));
+  const [address] = useState(() => chatPageUrl(server, preferences));
 
   useLayoutEffect(() => {
     const page = frame.current?.contentWindow;
     return page ? host.connect(page, new URL(address).origin) : undefined;
   }, [host, address]);
   useEffect(
-    () => host.configure({ ...runner, appName, themeMode, locale }),
-    [host, runner, appName, themeMode, locale],
+    () => host.configure({ ...runner, ...preferences, appName }),
+    [host, runner, preferences, appName],
   );
 
   return (

@@ -10,6 +10,7 @@ import type {
 } from '../../../../contracts/authoring/page-messages.ts';
 import { bearerHeader } from '../../../../contracts/authoring/server-routes.ts';
 import { messageOf } from '../../../../contracts/message-of.ts';
+import type { Preferences } from '../../../../contracts/preferences.ts';
 import { useAppStore } from '../../../store/apps/app-store.ts';
 import { listTranscriptAliases } from '../../../store/apps/transcript-links.ts';
 import {
@@ -35,7 +36,7 @@ import { useAuthoringServer } from './authoring-server.ts';
 import { pickFolder } from './pick-folder.ts';
 import { ReadyWatch } from './ready-watch.ts';
 
-type PageSettings = Pick<PageInitConfig, 'appName' | 'themeMode' | 'locale'> & CreateRunnerConfig;
+type PageSettings = Pick<PageInitConfig, 'appName'> & Partial<Preferences> & CreateRunnerConfig;
 
 /** How the chat's work ended. */
 export type ChatOutcome =
