@@ -71,6 +71,7 @@ export const branchTexts = defineTexts({
   discardDone: { en: 'Branch reset from main', zh: '已从主应用重置分支' },
   discardFailed: { en: 'Discard failed: {reason}', zh: '废弃失败：{reason}' },
   switchFailed: { en: 'Switch failed: {reason}', zh: '切换失败：{reason}' },
+  closeEditor: { en: 'Close the editor', zh: '关闭修改面板' },
   timedOut: {
     en: 'It timed out. Refresh and check the state.',
     zh: '操作超时，请刷新后确认状态。',

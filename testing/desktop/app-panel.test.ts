@@ -140,6 +140,9 @@ test('the branch is compared with main, merged and discarded', async () => {
   expect(readFileSync(indexOf('branch'), 'utf8')).toBe(pageOf('Second'));
   expect(await button('Discard').isDisabled()).toBe(true);
   await button('Publish').waitFor();
+  await button('Close the editor').click();
+  await button('Edit App').waitFor();
+  await expect.poll(pageOnTop).toBe('app');
 });
 
 test('an app whose branch copy is damaged opens from its stable copy', async () => {

@@ -1,10 +1,11 @@
-import { cx } from '@kivostrell/ui';
+import { Button, cx } from '@kivostrell/ui';
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import type { AppBranchState } from '../../../contracts/ipc/branch.ts';
 import { queueSdkAuthoringFollowup } from '../../store/authoring/create-session.ts';
 import { isAgentWorkingOn, useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useT } from '../../store/translate.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
 import type { Translate } from '../../texts/catalog.ts';
 import { AppBranchConfirmModal } from './AppBranchConfirmModal.tsx';
 import { AppBranchTabBar, type AppBranchTabBarProps } from './AppBranchTabBar.tsx';
@@ -54,14 +55,20 @@ export function BranchControls({ appId, session, ...marketplace }: BranchControl
       />
       <div role="status">
         {notice && (
-          <p
+          <div
             className={cx(
-              'border-b border-line px-4 py-1.5 text-xs wrap-anywhere',
+              'flex items-center gap-3 border-b border-line px-4 py-1.5 text-xs wrap-anywhere',
               notice.isError ? 'text-danger-text' : 'text-muted',
             )}
           >
             {notice.text}
-          </p>
+            {/* The stable copy cannot be used while the editor is open. */}
+            {!notice.isError && copies?.mode === 'main' && (
+              <Button size="sm" onClick={() => useUIStore.getState().setEditingAppId(null)}>
+                {t('branch.closeEditor')}
+              </Button>
+            )}
+          </div>
         )}
       </div>
       {operation && (
