@@ -1,5 +1,5 @@
-// Describes an element that the user selected in an app, for an agent. The main chat recognises
-// these lines by their prefixes and shows chips instead.
+// Describes an element that the user selected in an app, for an agent. The chats recognise
+// these lines by their prefixes and show chips instead.
 
 export interface DescribedElement {
   selector: string;
@@ -12,7 +12,7 @@ export interface DescribedElement {
 const emptyValues: readonly string[] = ['', 'rgba(0, 0, 0, 0)', 'normal', '0px'];
 const fence = '```';
 
-export function summarizeStyles(styles: DescribedElement['styles']): string {
+function summarizeStyles(styles: DescribedElement['styles']): string {
   return Object.entries(styles)
     .filter(([, value]) => !emptyValues.includes(value))
     .map(([property, value]) => `${property}: ${value}`)

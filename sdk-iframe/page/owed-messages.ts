@@ -1,5 +1,6 @@
 // The user's messages that nothing has come of yet. They are marked in the transcript, so that a
 // page that takes over from a lost one can go on with them, or say that they were not handled.
+import { removeElementTags } from '../../contracts/element-tags.ts';
 import { addNotice, isQueued, upsertNotice, userMessages } from './items.ts';
 import { cutShortNoticeId } from './run/cut-short.ts';
 import {
@@ -61,7 +62,7 @@ export function reportLostMessages(): void {
   const lost = owedMessages();
   if (lost.length === 0) return;
   settleMessages(lost);
-  const text = lost.map((message) => message.text).join('\n');
+  const text = lost.map((message) => removeElementTags(message.text).trim()).join('\n');
   if (editsExistingApp()) addNotice(t('chat.messageLost', { text }));
   else upsertNotice(cutShortNoticeId('creation'), t('chat.confirmInterrupted'));
 }

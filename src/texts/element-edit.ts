@@ -4,13 +4,6 @@ export const elementEditTexts = defineTexts({
   bar: { en: 'Change this element', zh: '修改此元素' },
   placeholder: { en: 'Describe what to change…', zh: '描述你想要的改动…' },
 
-  heading: { en: 'User selected element:', zh: '用户选中了元素：' },
-  selector: { en: 'Selector', zh: '选择器' },
-  tag: { en: 'Tag', zh: '标签' },
-  text: { en: 'Text', zh: '文本' },
-  styles: { en: 'Styles', zh: '样式' },
-  request: { en: 'Request', zh: '需求' },
-
   color: { en: 'Change color', zh: '改颜色' },
   colorRequest: { en: 'Change the color', zh: '换个颜色' },
   size: { en: 'Resize', zh: '改大小' },

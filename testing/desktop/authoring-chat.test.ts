@@ -201,8 +201,9 @@ test('a picked element reaches the agent together with the request', async () =>
   await submitText(prompt, 'Call it Picked');
   await untilHeading(counterId, 'Picked');
   const sent = JSON.stringify(agentRequests()[first]?.body);
-  expect(sent).toContain('- Selector: h1');
-  expect(sent).toContain('Request: Call it Picked');
+  expect(sent).toContain('- 选择器: h1');
+  const bubble = chat().locator('.user-row').last();
+  expect(await bubble.innerText()).toMatch(/^Selected: “Second”\nCall it Picked$/);
   await confirm('Discard');
 });
 

@@ -3,9 +3,9 @@ import { isComposing } from '@kivostrell/ui/input-method';
 import { X } from 'lucide-react';
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useT } from '../../store/translate.ts';
+import { withElements } from '../chat/composer/element-blocks.ts';
 import {
   BAR_WIDTH,
-  buildElementRequest,
   placeBar,
   quickActionsOf,
   type SelectedElementInfo,
@@ -35,7 +35,7 @@ export function ElementEditBar({ element, onSend, onClose }: ElementEditBarProps
 
   const send = (request: string) => {
     if (!request.trim()) return;
-    onSend(buildElementRequest(element, request, t), request);
+    onSend(withElements([element], request.trim()), request);
     onClose();
   };
   const handleKey = (event: KeyboardEvent) => {

@@ -1,13 +1,7 @@
 import { assert, expect, test } from 'vitest';
 import { removeElementTags } from '../../../contracts/element-tags.ts';
-import { translators } from '../../texts/catalog.ts';
 import { withElements } from '../chat/composer/element-blocks.ts';
-import {
-  buildElementRequest,
-  parseSelectedElement,
-  placeBar,
-  quickActionsOf,
-} from './element-request.ts';
+import { parseSelectedElement, placeBar, quickActionsOf } from './element-request.ts';
 
 test('a pick becomes a message without empty styles, whatever else the page posted', () => {
   const styles = { color: 'red', margin: '0px', padding: '0px 8px', display: { evil: true } };
@@ -22,8 +16,8 @@ test('a pick becomes a message without empty styles, whatever else the page post
   assert(element);
   expect(element.rect).toEqual({ x: 0, y: 0, width: 0, height: 0 });
   expect(quickActionsOf(element.tag)).toEqual(['corners', 'shadow', 'remove']);
-  expect(buildElementRequest(element, ' 大一点 ', translators.zh)).toBe(
-    '用户选中了元素：\n- 选择器: #a\n- 标签: svg\n- 样式: color: red, padding: 0px 8px\n- HTML: <svg/>\n\n需求: 大一点',
+  expect(withElements([element], '大一点')).toBe(
+    '[选中元素: <#a>]\n- 选择器: #a\n- 标签: svg\n- 样式: `color: red, padding: 0px 8px`\n- HTML:\n```html\n<svg/>\n```\n\n大一点',
   );
   for (const payload of [null, 'x', { rect: {} }])
     expect(parseSelectedElement(payload)).toBeUndefined();
@@ -37,8 +31,6 @@ test('the words of an app stay inside the description of its element', () => {
   assert(element);
   const message = withElements([element], 'Make it blue');
   expect(removeElementTags(message).trim()).toBe('Make it blue');
-  const lines = buildElementRequest(element, 'Make it blue', translators.en).split('\n');
-  expect(lines.filter((line) => !/^- /.test(line))).toHaveLength(3);
 });
 
 test('the bar stays inside its area', () => {

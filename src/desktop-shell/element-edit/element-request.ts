@@ -1,9 +1,6 @@
-// Turns an element that the user picked in an app, and their wish, into a message for the agent.
-
-import { summarizeStyles } from '../../../contracts/element-block.ts';
+// What the edit bar makes of the element that the user has picked in an app.
 import { isRecord } from '../../../contracts/records.ts';
 import type { SelectedElementTag } from '../../store/chat/message.ts';
-import type { Translate } from '../../texts/catalog.ts';
 
 export type SelectedElementInfo = Omit<SelectedElementTag, 'id'>;
 
@@ -22,7 +19,7 @@ export const quickActionsOf = (tag: string) =>
   [...(QUICK_ACTIONS.find(({ tags }) => tags.test(tag))?.actions ?? []), 'remove'] as const;
 
 /** In a message to the agent, a line of its own would pass for the user's words. */
-const toLine = (text: string) => text.replace(/\s*[\r\n\u2028\u2029]\s*/g, ' ').trim();
+const toLine = (text: string) => text.replace(/(?<!\s)\s*[\r\n\u2028\u2029]\s*/g, ' ').trim();
 
 /** The record comes from an app's page, which may post anything. */
 export function parseSelectedElement(payload: unknown): SelectedElementInfo | undefined {
@@ -42,20 +39,6 @@ export function parseSelectedElement(payload: unknown): SelectedElementInfo | un
     styles: Object.fromEntries(properties.map(([name, value]) => [text(name), text(value)])),
     rect: { x: side('x'), y: side('y'), width: side('width'), height: side('height') },
   };
-}
-
-export function buildElementRequest(element: SelectedElementInfo, request: string, t: Translate) {
-  const styles = summarizeStyles(element.styles);
-  return [
-    t('elementEdit.heading'),
-    `- ${t('elementEdit.selector')}: ${element.selector}`,
-    `- ${t('elementEdit.tag')}: ${element.tag}`,
-    ...(element.text ? [`- ${t('elementEdit.text')}: "${element.text.slice(0, 100)}"`] : []),
-    ...(styles ? [`- ${t('elementEdit.styles')}: ${styles}`] : []),
-    `- HTML: ${toLine(element.html.slice(0, 2000))}`,
-    '',
-    `${t('elementEdit.request')}: ${request.trim()}`,
-  ].join('\n');
 }
 
 /** Below the element, or above it when there is no room. */
