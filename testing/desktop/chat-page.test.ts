@@ -206,6 +206,13 @@ test('a reloaded page follows its run to the end, even from an outdated resume p
   await expect.poll(host.runs).toEqual(['run_started', 'run_started', 'done']);
   await shown(reloaded, '通过了自测').waitFor();
   await expectSettled(reloaded);
+
+  // A zoom breaks the lines anew, and the newest message has to stay in view.
+  await reloaded.evaluate("document.documentElement.style.zoom = '2'");
+  const log = reloaded.getByRole('log');
+  await expect
+    .poll(() => log.evaluate((one) => one.scrollHeight - one.scrollTop - one.clientHeight))
+    .toBeLessThan(2);
 });
 
 test('a killed server is reported, and the next one replays the run and takes it up again', async () => {

@@ -16,23 +16,27 @@ export function useFollowEnd(
   useLayoutEffect(() => {
     const log = logRef.current;
     if (!log) return;
-    let height = log.clientHeight;
+    let wasHidden = log.clientHeight === 0;
     let leftAt = Number.NEGATIVE_INFINITY;
-    const isAtEnd = () =>
-      log.scrollHeight - log.scrollTop - height < pinnedWithinPx &&
-      performance.now() - leftAt > scrollStartMs;
+    // Only the user's scrolling leaves the end. A zoom moves it away, as longer lines do.
+    let isPinned = true;
+    const noteScroll = () => {
+      isPinned = log.scrollHeight - log.scrollTop - log.clientHeight < pinnedWithinPx;
+    };
+    const isAtEnd = () => isPinned && performance.now() - leftAt > scrollStartMs;
     const noteScrollUp = (event: WheelEvent | KeyboardEvent) => {
       const isUp = 'deltaY' in event ? event.deltaY < 0 : /^(ArrowUp|PageUp|Home)$/.test(event.key);
       if (isUp && log.scrollTop > 0) leftAt = performance.now();
     };
     const listening = new AbortController();
+    log.addEventListener('scroll', noteScroll, { passive: true, signal: listening.signal });
     log.addEventListener('wheel', noteScrollUp, { passive: true, signal: listening.signal });
     log.addEventListener('keydown', noteScrollUp, { signal: listening.signal });
 
     // The log shrinks when the composer grows.
     const observer = new ResizeObserver(() => {
-      if (height === 0 || isAtEnd()) log.scrollTop = log.scrollHeight;
-      height = log.clientHeight;
+      if (wasHidden || isAtEnd()) log.scrollTop = log.scrollHeight;
+      wasHidden = log.clientHeight === 0;
     });
     observer.observe(log);
 
