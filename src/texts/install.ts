@@ -127,10 +127,6 @@ export const installTexts = defineTexts({
     en: 'External client {client} is trying to connect to public MCP tools exposed by {app}. This is the first external connection — second confirmation required.',
     zh: '外部客户端 {client} 正在尝试连接 {app} 暴露的公开 MCP 工具。这是首次外部连接，需要二次确认。',
   },
-  exposeOnInstall: {
-    en: '{app} exposes public MCP tools to programs outside KivoStrell. Denying cancels the install.',
-    zh: '{app} 会向 KivoStrell 之外的程序暴露公开 MCP 工具。拒绝将取消安装。',
-  },
   unidentified: { en: '(unidentified)', zh: '(未识别)' },
   publisher: { en: 'Publisher', zh: '发布者' },
   unspecified: { en: '(unspecified)', zh: '(未填)' },

@@ -221,33 +221,22 @@ test('nothing is placed until the user has approved everything that the package 
       mcp: { publicProvides: [{ name: 'notes', expose_to: 'public', expose: { tools } }] },
     }),
   );
-  const approvals = [
-    () => button('Install').click(),
-    async () => {
-      await shell.getByRole('checkbox', { name: 'kivoagent_invoke' }).click();
-      expect(await button('Continue install').isDisabled()).toBe(true);
-      await shell.getByRole('checkbox', { name: 'host.memory.read' }).press('Space');
-      await button('Continue install').click();
-    },
-    () => button('Approve & continue').click(),
-    () => button('Approve & allow').click(),
-  ];
-  const titles = ['Demanding v1.0.0', 'Capability authorization', 'MCP capability', 'exposure'];
-
-  for (const [declined, name] of titles.entries()) {
-    await pickFile(bytes);
-    for (const approve of approvals.slice(0, declined)) await approve();
-    await shell.getByRole('dialog', { name }).waitFor();
-    // The page behind the backdrop is dimmed on purpose, so contrast is left out.
-    const violations = await findAccessibilityViolations(shell);
-    expect(violations.filter((line) => !line.startsWith('color-contrast'))).toEqual([]);
-    await shell.keyboard.press('Escape');
-    await shell.getByRole('dialog').waitFor({ state: 'detached' });
-    expect(existsSync(containerOf(appId)), name).toBe(false);
-  }
+  const question = shell.getByRole('dialog', { name: 'Demanding v1.0.0' });
+  await pickFile(bytes);
+  await question.getByText('Erases a note.').waitFor();
+  // The page behind the backdrop is dimmed on purpose, so contrast is left out.
+  const violations = await findAccessibilityViolations(shell);
+  expect(violations.filter((line) => !line.startsWith('color-contrast'))).toEqual([]);
+  await checkScreen(desktop, 'install-question');
+  await shell.keyboard.press('Escape');
+  await question.waitFor({ state: 'detached' });
+  expect(existsSync(containerOf(appId))).toBe(false);
 
   await pickFile(bytes);
-  for (const approve of approvals) await approve();
+  await question.getByRole('checkbox', { name: 'kivoagent_invoke' }).click();
+  expect(await button('Install').isDisabled()).toBe(true);
+  await question.getByRole('checkbox', { name: 'host.memory.read' }).press('Space');
+  await button('Install').click();
   const grants = () =>
     [...desktop.log('capability-audit.jsonl').matchAll(/"grantPath":"(.+?)"/g)].map(
       ([, path]) => path,

@@ -6,6 +6,7 @@ import type {
   CapabilityConsentRequest,
   CapabilityConsentResult,
 } from '../../store/ui/gate-slice.ts';
+import { McpOffer } from './McpInstallApprovalDialog.tsx';
 import { Pill } from './Pill.tsx';
 
 interface Props {
@@ -72,29 +73,43 @@ export function CapabilityConsentDialog({ request, onAnswer }: Props) {
         </ul>
       </section>
       <p>{t('install.consentIntro')}</p>
-      {sensitive.length > 0 && (
-        <section className="mt-4 flex flex-col gap-2">
-          <h3 className="text-xs font-medium text-warn-text uppercase">
-            {t('install.consentRequired')}
-          </h3>
-          {sensitive.map((capability) => (
-            <SensitiveCapRow
-              key={capability.id}
-              capability={capability}
-              isTicked={ticked.includes(capability.id)}
-              onChange={(isTicked) =>
-                setTicked(
-                  isTicked
-                    ? [...ticked, capability.id]
-                    : ticked.filter((id) => id !== capability.id),
-                )
-              }
-            />
-          ))}
-        </section>
-      )}
+      <SensitiveCapabilities capabilities={sensitive} ticked={ticked} onChange={setTicked} />
       {others.length > 0 && <OtherDeclarations capabilities={others} />}
+      {request.mcp && (
+        <div className="mt-4 border-t border-line pt-4">
+          <McpOffer appName={request.appName} manifestMcp={request.mcp} />
+        </div>
+      )}
     </Dialog>
+  );
+}
+
+export function SensitiveCapabilities(props: {
+  capabilities: readonly ResolvedCap[];
+  ticked: readonly string[];
+  onChange(ticked: readonly string[]): void;
+}) {
+  const t = useT();
+  const { capabilities, ticked, onChange } = props;
+  if (capabilities.length === 0) return null;
+  return (
+    <section className="mt-4 flex flex-col gap-2">
+      <h3 className="text-xs font-medium text-warn-text uppercase">
+        {t('install.consentRequired')}
+      </h3>
+      {capabilities.map((capability) => (
+        <SensitiveCapRow
+          key={capability.id}
+          capability={capability}
+          isTicked={ticked.includes(capability.id)}
+          onChange={(isTicked) =>
+            onChange(
+              isTicked ? [...ticked, capability.id] : ticked.filter((id) => id !== capability.id),
+            )
+          }
+        />
+      ))}
+    </section>
   );
 }
 

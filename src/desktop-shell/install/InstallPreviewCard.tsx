@@ -13,24 +13,39 @@ import {
   Wrench,
 } from 'lucide-react';
 import { type ReactNode, type Ref, useState } from 'react';
+import type { ResolvedCap } from '../../../contracts/capabilities/registry.ts';
+import type { McpManifestLite } from '../../../contracts/mcp-export/declaration-lite.ts';
 import { useT } from '../../store/translate.ts';
+import { SensitiveCapabilities } from './CapabilityConsentDialog.tsx';
 import type { InstallPreviewData } from './install-plan.ts';
+import { McpOffer } from './McpInstallApprovalDialog.tsx';
 import { CodeChip, Pill } from './Pill.tsx';
 
 interface Props {
+  appName: string;
   plan: InstallPreviewData;
+  /** Each needs a tick of its own. */
+  sensitive: readonly ResolvedCap[];
+  mcp?: McpManifestLite | undefined;
   cancelButton: Ref<HTMLButtonElement>;
   onAnswer(isConfirmed: boolean): void;
 }
 
 const complexityTones = { simple: 'running', moderate: 'warn', complex: 'danger' } as const;
 
-export function InstallPreviewCard({ plan, cancelButton, onAnswer }: Props) {
+export function InstallPreviewCard(props: Props) {
+  const { appName, plan, sensitive, mcp, cancelButton, onAnswer } = props;
   const t = useT();
+  const [ticked, setTicked] = useState<readonly string[]>([]);
   const [showsDetails, setShowsDetails] = useState(false);
   const { component_list, assumptions, warnings = [] } = plan;
   return (
-    <div className="flex max-h-105 flex-col gap-4">
+    <div
+      className={cx(
+        'flex flex-col gap-4',
+        sensitive.length > 0 || mcp ? 'max-h-[70vh]' : 'max-h-105',
+      )}
+    >
       <div className="-m-1 flex min-h-0 flex-col gap-3 overflow-y-auto p-1 wrap-anywhere">
         <div className="flex items-center justify-between font-medium">
           <span className="flex items-center gap-1.5">
@@ -41,6 +56,8 @@ export function InstallPreviewCard({ plan, cancelButton, onAnswer }: Props) {
         <Section icon={Pin} label={t('install.previewGoal')}>
           {plan.dna.seed.goal}
         </Section>
+        <SensitiveCapabilities capabilities={sensitive} ticked={ticked} onChange={setTicked} />
+        {mcp && <McpOffer appName={appName} manifestMcp={mcp} />}
         {component_list.length > 0 && (
           <Section icon={Puzzle} label={t('install.previewComponents')}>
             <div className="flex flex-wrap gap-1">
@@ -71,7 +88,13 @@ export function InstallPreviewCard({ plan, cancelButton, onAnswer }: Props) {
         {showsDetails && <Details plan={plan} />}
       </div>
       <div className="flex gap-2">
-        <Button tone="primary" icon={Check} className="grow" onClick={() => onAnswer(true)}>
+        <Button
+          tone="primary"
+          icon={Check}
+          className="grow"
+          disabled={!sensitive.every(({ id }) => ticked.includes(id))}
+          onClick={() => onAnswer(true)}
+        >
           {t('install.previewConfirm')}
         </Button>
         <Button ref={cancelButton} onClick={() => onAnswer(false)}>

@@ -22,12 +22,7 @@ const kindTones = { read: 'done', write: 'danger', exec: 'warn' } as const;
 export function McpInstallApprovalDialog(request: Pending<McpInstallApprovalRequest>) {
   const t = useT();
   const { appName, publisherName, publisherTrustLevel, manifestMcp, onComplete } = request;
-  const { internalProvides = [], publicProvides = [] } = manifestMcp;
   const risk = risks[classifyRisk(manifestMcp)];
-  const publicTools = countTools(publicProvides, t);
-  const publicPart = publicTools.count > 0 ? t('install.mcpPublicPart', publicTools) : '';
-  const tools = toolsOf([...internalProvides, ...publicProvides]);
-  const onlyReads = tools.every(({ kind = 'read' }) => kind === 'read');
   return (
     <Dialog
       open
@@ -55,22 +50,38 @@ export function McpInstallApprovalDialog(request: Pending<McpInstallApprovalRequ
         </>
       }
     >
-      <div className="flex flex-col gap-3 wrap-anywhere">
-        <p className="text-primary">
-          {t(onlyReads ? 'install.mcpReads' : 'install.mcpChanges', { name: appName })}{' '}
-          {publicTools.count > 0 && t('install.mcpPlainPublic')}
-        </p>
-        <p>{t('install.mcpSummary', { ...countTools(internalProvides, t), publicPart })}</p>
-        {[...internalProvides, ...publicProvides].map((provider) => (
-          <ProviderBlock key={`${provider.expose_to}:${provider.name}`} provider={provider} />
-        ))}
-        {publicTools.count > 0 && (
-          <p className="rounded-lg border border-warn bg-warn/5 p-3 text-xs text-warn-text">
-            {t('install.publicWarning')}
-          </p>
-        )}
-      </div>
+      <McpOffer appName={appName} manifestMcp={manifestMcp} />
     </Dialog>
+  );
+}
+
+/** What the agent and other programs will be able to do with the app. */
+export function McpOffer({
+  appName,
+  manifestMcp,
+}: Pick<McpInstallApprovalRequest, 'appName' | 'manifestMcp'>) {
+  const t = useT();
+  const { internalProvides = [], publicProvides = [] } = manifestMcp;
+  const publicTools = countTools(publicProvides, t);
+  const publicPart = publicTools.count > 0 ? t('install.mcpPublicPart', publicTools) : '';
+  const tools = toolsOf([...internalProvides, ...publicProvides]);
+  const onlyReads = tools.every(({ kind = 'read' }) => kind === 'read');
+  return (
+    <div className="flex flex-col gap-3 wrap-anywhere">
+      <p className="text-primary">
+        {t(onlyReads ? 'install.mcpReads' : 'install.mcpChanges', { name: appName })}{' '}
+        {publicTools.count > 0 && t('install.mcpPlainPublic')}
+      </p>
+      <p>{t('install.mcpSummary', { ...countTools(internalProvides, t), publicPart })}</p>
+      {[...internalProvides, ...publicProvides].map((provider) => (
+        <ProviderBlock key={`${provider.expose_to}:${provider.name}`} provider={provider} />
+      ))}
+      {publicTools.count > 0 && (
+        <p className="rounded-lg border border-warn bg-warn/5 p-3 text-xs text-warn-text">
+          {t('install.publicWarning')}
+        </p>
+      )}
+    </div>
   );
 }
 

@@ -23,7 +23,7 @@ export default function OpenInstallDialogs() {
           onClose={() => preview.onComplete(false)}
         >
           <InstallPreviewCard
-            plan={preview.plan}
+            {...preview}
             cancelButton={cancelPreview}
             onAnswer={preview.onComplete}
           />

@@ -50,14 +50,11 @@ export function PublicExposeAuditDialog(request: Pending<PublicExposeAuditReques
   );
 }
 
-function Explanation({ occasion, appName, externalClientHint }: PublicExposeAuditRequest) {
+function Explanation({ appName, externalClientHint }: PublicExposeAuditRequest) {
   const t = useT();
   // The placeholders pass through the translation, to be replaced by markup here.
   const [app, client] = ['{app}', '{client}'];
-  const text =
-    occasion === 'install'
-      ? t('install.exposeOnInstall', { app })
-      : t('install.exposeOnConnection', { app, client });
+  const text = t('install.exposeOnConnection', { app, client });
   return text.split(/(\{\w+\})/).map((part) => {
     if (part === app) return <b key={part}>{appName}</b>;
     if (part !== client) return part;

@@ -20,17 +20,17 @@ test('installs that ask at the same time are each answered by the user', async (
   const [ask] = onInstallConsentRequest.mock.lastCall ?? [];
   for (const name of ['notes', 'timer']) {
     const app = { requestId: name, appId: name, appName: name, appVersion: '1.0.0' };
-    ask?.({ ...app, source: 'marketplace', capabilities: [], mcp: {} });
+    const needsConsent = name === 'notes';
+    ask?.({ ...app, source: 'marketplace', ...(needsConsent && { capabilities: [] }), mcp: {} });
   }
-  for (const name of ['notes', 'timer']) {
-    const consent = await vi.waitUntil(() => useUIStore.getState().pendingCapabilityConsent);
-    expect(consent.appName).toBe(name);
-    useUIStore.setState({ pendingCapabilityConsent: null });
-    consent.resolve({ approved: true, grants: [] });
-    const tools = await vi.waitUntil(() => useInstallDialogs.getState().mcp);
-    expect(tools.appName).toBe(name);
-    tools.onComplete(name === 'notes');
-  }
+  const consent = await vi.waitUntil(() => useUIStore.getState().pendingCapabilityConsent);
+  expect(consent).toMatchObject({ appName: 'notes', mcp: {} });
+  expect(useInstallDialogs.getState().mcp).toBeUndefined();
+  useUIStore.setState({ pendingCapabilityConsent: null });
+  consent.resolve({ approved: true, grants: [] });
+  const tools = await vi.waitUntil(() => useInstallDialogs.getState().mcp);
+  expect(tools.appName).toBe('timer');
+  tools.onComplete(false);
   await vi.waitUntil(() => replies.length === 2);
   expect(replies).toEqual([
     ['notes', true],

@@ -14,8 +14,8 @@ export function followConsentRequests(): (() => void) | undefined {
 async function askForConsent(request: InstallConsentRequest): Promise<boolean> {
   const { appId, appName, appVersion, source, capabilities, mcp } = request;
   if (capabilities) {
-    const consent = { appId, appName, appVersion, source, capabilities };
-    if (!(await useUIStore.getState().requestCapabilityConsent(consent)).approved) return false;
+    const consent = { appId, appName, appVersion, source, capabilities, mcp };
+    return (await useUIStore.getState().requestCapabilityConsent(consent)).approved;
   }
   return !mcp || showInstallDialog('mcp', { appId, appName, manifestMcp: mcp });
 }

@@ -1,6 +1,7 @@
 // The questions that an install asks, and the notice of what came of an install or export: at most one
 // of each kind. The capability consent is in the UI store.
 import { create } from 'zustand';
+import type { ResolvedCap } from '../../../contracts/capabilities/registry.ts';
 import type {
   McpManifestLite,
   McpProviderLite,
@@ -20,15 +21,19 @@ export interface McpInstallApprovalRequest extends PublishedApp {
 }
 
 export interface PublicExposeAuditRequest extends PublishedApp {
-  /** `connection`: the first outside client is waiting to be let in. */
-  occasion: 'install' | 'connection';
-  /** How that client named itself in its handshake. */
+  /** How the client that waits to be let in named itself in its handshake. */
   externalClientHint?: string;
   providers: McpProviderLite[];
 }
 
 interface Requests {
-  preview: { title: string; plan: InstallPreviewData };
+  preview: {
+    title: string;
+    appName: string;
+    plan: InstallPreviewData;
+    sensitive: readonly ResolvedCap[];
+    mcp?: McpManifestLite | undefined;
+  };
   mcp: McpInstallApprovalRequest;
   exposure: PublicExposeAuditRequest;
   notice: { title: string; text: string };

@@ -19,12 +19,16 @@ export function planImport(peek: PackagePeek, t: Translate): InstallPreviewData 
   const { manifest, capabilities, contents, replaces, sharesId } = peek;
   const size = formatSize(contents.totalBytes);
   const isDowngrade = replaces && looseVersionGt(replaces.version, manifest.version ?? '');
+  // The question has these in sections of their own.
+  const listed = capabilities.filter(
+    ({ id, preventBatchGrant }) => !preventBatchGrant && id !== 'mcp',
+  );
   const isSimple = capabilities.every(({ id, tier }) => tier === 'auto' && id !== 'mcp');
   return {
     complexity: peek.requiresConsent ? 'complex' : isSimple ? 'simple' : 'moderate',
     dna: { seed: { goal: peek.description || (manifest.name ?? '') } },
     component_list: [
-      ...new Set(capabilities.map((one) => (one.knownByEngine && one.description) || one.id)),
+      ...new Set(listed.map((one) => (one.knownByEngine && one.description) || one.id)),
     ],
     layout_description:
       contents.fileCount === 1
@@ -38,7 +42,6 @@ export function planImport(peek: PackagePeek, t: Translate): InstallPreviewData 
     warnings: [
       ...(isDowngrade ? [t('install.planDowngrade', { ...replaces })] : []),
       ...(sharesId?.isUnclear ? [t('install.planUnclear', sharesId)] : []),
-      ...new Set(capabilities.flatMap(({ confirmRationale }) => confirmRationale ?? [])),
     ],
     approach: t('install.planApproach'),
   };

@@ -1,38 +1,28 @@
-// Asks the user everything that applies to a package before it is installed, and records the
-// answers afterwards.
+// Asks the user once about all that a package brings, before it is installed, and records the answer
+// afterwards.
 import { toAuditEntry } from '../../../contracts/capabilities/grant-audit.ts';
 import type { PackagePeek } from '../../../contracts/ipc/package-transfer.ts';
 import { toolsOf } from '../../../contracts/mcp-export/declaration-lite.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { t } from '../../store/translate.ts';
-import { useUIStore } from '../../store/ui/ui-store.ts';
 import { askInTurn, type PublicExposeAuditRequest, showInstallDialog } from './install-dialogs.ts';
 import { planImport } from './install-plan.ts';
 
-/** False as soon as the user declines one of the dialogs. */
-export const reviewPackage = (peek: PackagePeek): Promise<boolean> =>
-  askInTurn(() => askAbout(peek));
-
-async function askAbout(peek: PackagePeek): Promise<boolean> {
-  const { id: appId = '', name: appName = appId, version: appVersion = '' } = peek.manifest;
-  const { internalProvides = [], publicProvides: providers = [] } = peek.mcp;
-  const app = { appId, appName };
-
-  const title = `${appName} v${appVersion}`;
-  if (!(await showInstallDialog('preview', { title, plan: planImport(peek, t) }))) return false;
-  if (peek.requiresConsent) {
-    const { approved } = await useUIStore.getState().requestCapabilityConsent({
-      ...app,
-      appVersion,
-      source: 'file-import',
-      capabilities: peek.capabilities,
-    });
-    if (!approved) return false;
-  }
-  if (internalProvides.length + providers.length === 0) return true;
-  if (!(await showInstallDialog('mcp', { ...app, manifestMcp: peek.mcp }))) return false;
-  if (providers.length === 0) return true;
-  return showInstallDialog('exposure', { ...app, occasion: 'install', providers });
+export function reviewPackage(peek: PackagePeek): Promise<boolean> {
+  const { manifest, capabilities, mcp } = peek;
+  const { id = '', name: appName = id, version = '' } = manifest;
+  const { internalProvides = [], publicProvides = [] } = mcp;
+  const request = {
+    title: `${appName} v${version}`,
+    appName,
+    plan: planImport(peek, t),
+    // A manifest may declare a capability twice.
+    sensitive: [...new Map(capabilities.map((one) => [one.id, one])).values()].filter(
+      ({ preventBatchGrant }) => preventBatchGrant,
+    ),
+    mcp: internalProvides.length + publicProvides.length > 0 ? mcp : undefined,
+  };
+  return askInTurn(() => showInstallDialog('preview', request));
 }
 
 /** Call this after the install: the app's log must not create its container any earlier. */
@@ -44,12 +34,10 @@ export async function recordApprovals(appId: string, peek: PackagePeek): Promise
     source: 'file-import',
     capabilities: peek.capabilities.map(toAuditEntry),
   });
-  const { publicProvides: providers = [] } = peek.mcp;
-  if (providers.length > 0) await recordPublicExposure({ appId, providers }, true);
 }
 
 export async function recordPublicExposure(
-  request: Omit<PublicExposeAuditRequest, 'appName' | 'occasion'>,
+  request: Omit<PublicExposeAuditRequest, 'appName'>,
   isApproved: boolean,
 ): Promise<void> {
   const { appId, providers, externalClientHint, publisherName, publisherTrustLevel } = request;

@@ -9,7 +9,7 @@ export function followExposureRequests(): (() => void) | undefined {
   return desktopAPI()?.onMcpExposureRequest?.((request) => {
     if (askedAppIds.has(request.appId)) return;
     askedAppIds.add(request.appId);
-    askInTurn(() => showInstallDialog('exposure', { ...request, occasion: 'connection' }))
+    askInTurn(() => showInstallDialog('exposure', request))
       .then((isApproved) => {
         askedAppIds.delete(request.appId);
         return answer(request, isApproved);

@@ -1,6 +1,7 @@
 // The gate (the one decision shown in place of the chat's input) and the consent dialog.
 import type { StateCreator } from 'zustand';
 import type { ResolvedCap } from '../../../contracts/capabilities/registry.ts';
+import type { McpManifestLite } from '../../../contracts/mcp-export/declaration-lite.ts';
 import { translators } from '../../texts/catalog.ts';
 import type { UIState } from './ui-store.ts';
 
@@ -30,6 +31,8 @@ export interface CapabilityConsentRequest {
   appVersion: string;
   source: 'file-import' | 'marketplace' | 'ai-generated' | 'preset' | 'unknown';
   capabilities: readonly ResolvedCap[];
+  /** The tools that it offers, if the user has to approve them too. */
+  mcp?: McpManifestLite | undefined;
 }
 
 export interface CapabilityConsentResult {
