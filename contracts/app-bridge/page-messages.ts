@@ -103,6 +103,8 @@ export interface PageMessages {
   'kivo:visibility': { visible: boolean };
   /** To a framed page: load again, and keep what the user has typed. */
   'kivo:reload': null;
+  /** To a framed page: report what the user has typed. */
+  'kivo:read-state': null;
   'kivo:browser-tab-event': BrowserTabEvent;
   'feishu:event': JsonRecord;
   'feishu:status': JsonRecord;

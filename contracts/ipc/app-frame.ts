@@ -30,6 +30,8 @@ export interface AppFrameSends {
   'app-frame:attach': (documentId: string, appId: string) => void;
   /** The page has loaded, and is sent its context and storage. */
   'app-frame:ready': (documentId: string, appearance: AppFrameAppearance) => void;
+  /** From the framed page itself, when asked and before it goes: what the user has typed into it. */
+  'app-frame:keep-state': (state: unknown) => void;
   'app-frame:send': (documentId: string, channel: string, args: unknown[]) => void;
   /** Opens a web or mail link outside, unless the app may not reach it. */
   'app-frame:open-link': (documentId: string, url: string) => void;

@@ -1,7 +1,9 @@
 // A framed document becomes an ordinary caller of kind "app", so that it meets the same handlers and
 // checks as a page in a view.
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { PageState } from '@kivostrell/desktop-runtime/interface';
 import type { AppFrameAppearance, AppFramePushes } from '../../contracts/ipc/app-frame.ts';
+import { isRecord } from '../../contracts/records.ts';
 import { replayPushes } from '../agent-schedules/entry.ts';
 import { findManifest } from '../app-bridge/app-rights.ts';
 import { clearExternalRootCache } from '../app-bridge/entry.ts';
@@ -15,9 +17,11 @@ import {
   noteFramedPageReady,
   openFrame,
 } from '../app-views/framed-pages.ts';
+import { type KeptState, readPageSource } from '../app-views/loading/kept-state.ts';
 import { buildRuntimeContextManifest } from '../app-views/page/page-context.ts';
 import { openOutside } from '../app-views/page/page-events.ts';
 import { readyAfterLoadMs } from '../app-views/page/readiness.ts';
+import { withTimeout } from '../app-views/timeouts.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { APP_FRAMES_ADDRESS } from '../core/shell-address.ts';
 import { deviceBroker } from '../device/entry.ts';
@@ -33,18 +37,22 @@ import {
 import { followDeclaredJobs } from '../runtime/entry.ts';
 import { preparePage } from './frame-content.ts';
 import { replaceBothPages, whenFrameIdle } from './frame-work.ts';
-import { closeHiddenView } from './hidden-view.ts';
+import { leaveView } from './hidden-view.ts';
+import { toKeptState } from './moved-state.ts';
 
 interface FramedDocument extends FramedPage {
+  keepState(state: PageState): void;
   end(): void;
 }
+
+const STATE_TIMEOUT_MS = 1_500;
 
 const documents = new Map<string, FramedDocument>();
 
 export function registerChannels(): void {
-  handleFrom('app-frame:open', ['shell'], (shell, appId) => {
+  handleFrom('app-frame:open', ['shell'], async (shell, appId) => {
     // Once the frame has a page, a view beside it is only the agent's.
-    if (!findFramedPage(appId) && !closeHiddenView(appId)) return false;
+    if (!findFramedPage(appId) && !(await leaveView(appId))) return false;
     openFrame(shell, appId);
     return true;
   });
@@ -57,9 +65,18 @@ export function registerChannels(): void {
   });
   receive('app-frame:attach', attach);
   receive('app-frame:detach', (_shell, documentId) => documents.get(documentId)?.end());
+  receive(
+    'app-frame:keep-state',
+    (page, state) => {
+      const document = documents.values().find((one) => one === page);
+      if (document && isRecord(state)) document.keepState(state as unknown as PageState);
+    },
+    ['app'],
+  );
   receive('app-frame:ready', (_shell, documentId, appearance) => {
     const document = documents.get(documentId);
     if (!document) return;
+    getAppViewManager()?.loader.keptStates.delete(document.appId);
     deliverContext(document, appearance)
       .catch((error) => console.warn(`[app-frames] ${document.appId} got no context:`, error))
       .then(() => sleep(readyAfterLoadMs))
@@ -96,6 +113,8 @@ function attach(shell: Caller, documentId: string, appId: string): void {
     end();
   });
   let isExpired = false;
+  const source = readPageSource(appId);
+  let reader: PromiseWithResolvers<KeptState | undefined> | undefined;
   const document: FramedDocument = {
     kind: 'app',
     appId,
@@ -105,6 +124,19 @@ function attach(shell: Caller, documentId: string, appId: string): void {
     expire() {
       if (!isExpired) void replaceBothPages(document);
       isExpired = true;
+    },
+    readState() {
+      reader ??= Promise.withResolvers();
+      document.send('kivo:read-state', null);
+      return withTimeout(reader.promise, STATE_TIMEOUT_MS, 'page state').catch(() => undefined);
+    },
+    async keepState(page) {
+      const state = toKeptState(appId, page, await source);
+      const loader = getAppViewManager()?.loader;
+      if (reader) reader.resolve(state);
+      // The page goes, and no view has taken its place yet.
+      else if (!getAppViewManager()?.getViewEntry(appId)) loader?.keptStates.set(appId, state);
+      reader = undefined;
     },
     send(channel, payload) {
       const push: AppFramePushes['app-frame:push'] = { documentId, channel, payload };
@@ -126,6 +158,7 @@ function attach(shell: Caller, documentId: string, appId: string): void {
   function end(): void {
     stopWatching();
     stopWatchingFrames?.();
+    reader?.resolve(undefined);
     if (documents.delete(documentId)) for (const listener of [...goneListeners]) listener();
   }
 }

@@ -6,7 +6,9 @@ import { appAddress, parseContentAddress } from '../app-content/address.ts';
 import { handleAppContentRequest } from '../app-content/app-content.ts';
 import { resolveServedFolder } from '../app-content/served-folder.ts';
 import { resolveDataId } from '../app-home/incoming-previews.ts';
+import { wasFrameLost } from '../app-views/framed-pages.ts';
 import { APP_FRAMES_ADDRESS, SHELL_PAGE, SHELL_SCHEME_ORIGINS } from '../core/shell-address.ts';
+import { findKeptState } from './moved-state.ts';
 import { buildFrameScripts } from './page/script.ts';
 
 const MAX_PAGES = 8;
@@ -26,19 +28,27 @@ export function preparePage(page: AppFrameRequest): string {
   pages.delete(appId);
   pages.set(appId, page);
   for (const oldest of [...pages.keys()].slice(0, -MAX_PAGES)) pages.delete(oldest);
-  return toWebAddress(`${APP_FRAMES_ADDRESS}${appId}/index.html`, [SHELL_SCHEME_ORIGINS]);
+  return frameAddress(appId);
 }
+
+const frameAddress = (appId: string) =>
+  toWebAddress(`${APP_FRAMES_ADDRESS}${appId}/index.html`, [SHELL_SCHEME_ORIGINS]);
 
 export async function serveAppFrame(request: Request): Promise<Response> {
   const address = request.url.replace(APP_FRAMES_ADDRESS, 'kivostrell://apps/');
   const parsed = parseContentAddress(address);
   const page = parsed?.host === 'apps' && pages.get(parsed.appId);
   if (!page || isUnderReview(page.appId)) return new Response(null, { status: 404 });
+  const { appId } = page;
   const { method, headers } = request;
+  const kept = {
+    state: await findKeptState(appId, frameAddress(appId)),
+    wasLost: wasFrameLost(appId),
+  };
   const response = await handleAppContentRequest(new Request(address, { method, headers }), {
     resolveFolder: resolveServedFolder,
     findPage: () => page.html || undefined,
-    hostElements: { first: buildFrameScripts(page.appId, shellOrigin), last: page.headElements },
+    hostElements: { first: buildFrameScripts(appId, shellOrigin, kept), last: page.headElements },
   });
   response.headers.append('content-security-policy', `frame-ancestors 'self' ${shellOrigin}`);
   return response;

@@ -1,23 +1,30 @@
 // The pages that the shell shows in an inline frame instead of a view. Tool calls, wakes and events go
 // to them: a second page would overwrite the data that the user has before them.
 import type { Caller } from '../ipc/registry.ts';
+import type { KeptState } from './loading/kept-state.ts';
 import { PAGE_TIMEOUT_MS, withTimeout } from './timeouts.ts';
 
 export interface FramedPage extends Caller {
   appId: string;
   /** Another page has changed the app's data. This one loads again once neither is at work. */
   expire(): void;
+  /** What the user has typed into it. */
+  readState(): Promise<KeptState | undefined>;
 }
 
 interface OpenFrame {
   /** The shell page that the frame is in. */
   shell: Caller;
+  /** It takes the place of one that was lost with the shell's page. */
+  wasLost: boolean;
   page?: FramedPage | undefined;
   /** Settles once the page has loaded, or with undefined when the frame is closed. */
   ready: PromiseWithResolvers<FramedPage | undefined>;
 }
 
 const frames = new Map<string, OpenFrame>();
+/** Also of frames that are closing. */
+const livePages = new Map<string, FramedPage>();
 
 /** A shell that was reloaded has lost its frames. */
 function findFrame(appId: string): OpenFrame | undefined {
@@ -38,8 +45,11 @@ export async function findReadyFramedPage(appId: string): Promise<FramedPage | u
 
 /** Call it before the frame loads its first page. */
 export function openFrame(shell: Caller, appId: string): void {
-  if (!findFrame(appId)) frames.set(appId, { shell, ready: Promise.withResolvers() });
+  if (findFrame(appId)) return;
+  frames.set(appId, { shell, wasLost: frames.has(appId), ready: Promise.withResolvers() });
 }
+
+export const wasFrameLost = (appId: string): boolean => frames.get(appId)?.wasLost ?? false;
 
 export function closeFrame(appId: string): void {
   frames.get(appId)?.ready.resolve(undefined);
@@ -47,6 +57,8 @@ export function closeFrame(appId: string): void {
 }
 
 export function addFramedPage(page: FramedPage): void {
+  livePages.set(page.appId, page);
+  page.onGone(() => livePages.get(page.appId) === page && livePages.delete(page.appId));
   const frame = findFrame(page.appId);
   if (!frame) return;
   frame.page = page;
@@ -62,8 +74,13 @@ export function addFramedPage(page: FramedPage): void {
 
 export function noteFramedPageReady(page: FramedPage): void {
   const frame = findFrame(page.appId);
-  if (frame?.page === page) frame.ready.resolve(page);
+  if (frame?.page !== page) return;
+  frame.wasLost = false;
+  frame.ready.resolve(page);
 }
+
+/** For the view that takes the place of the app's frame. */
+export const readFramedState = async (appId: string) => livePages.get(appId)?.readState();
 
 /** Call it when a page has changed its app's stored data. */
 export function noteDataChange({ appId = '', frameId }: Caller): void {

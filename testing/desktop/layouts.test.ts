@@ -362,12 +362,12 @@ test('a deletion that fails says so, and can be repeated', async () => {
   expect(existsSync(join(userData, 'apps/app.local.notes'))).toBe(false);
 });
 
-test('an update keeps what was typed into a framed page, and one that crashes can be loaded again', async () => {
+test('an update and another layout keep what was typed into a framed page, and one that crashes can be loaded again', async () => {
   const { shell } = desktop;
   const manifest = { id: 'app.local.frail', name: 'Frail' };
   await installApp(desktop, { manifest, files: { 'index.html': '<input>' } });
   await openFromSidebar('Frail');
-  const frail = await findFrame('app.local.frail');
+  let frail = await findFrame('app.local.frail');
   await frail.locator('input').fill('typed');
   await installApp(desktop, { manifest, files: { 'index.html': '<input><p>New</p>' } });
   await shell.evaluate(
@@ -375,6 +375,16 @@ test('an update keeps what was typed into a framed page, and one that crashes ca
   );
   await frail.getByText('New').waitFor();
   await expect.poll(() => frail.locator('input').inputValue()).toBe('typed');
+
+  await chooseInSettings('Flat');
+  await openFromSidebar('Frail');
+  const view = await findAppPage(desktop, 'app.local.frail');
+  await expect.poll(() => view.locator('input').inputValue()).toBe('typed');
+  await view.locator('input').fill('</script>');
+  await chooseInSettings('Glass');
+  await openFromSidebar('Frail');
+  frail = await findFrame('app.local.frail');
+  await expect.poll(() => frail.locator('input').inputValue()).toBe('</script>');
   // The test's own client takes the whole window for crashed after this.
   const [window, frame] = await Promise.all(
     [shell, frail].map((one) => shell.context().newCDPSession(one)),

@@ -22,8 +22,14 @@ export function connectToShell(settings: FrameSettings, after: typeof afterPage)
   for (const [name, value] of Object.entries({ parent: window, top: window, frameElement: null })) {
     Reflect.defineProperty(window, name, { value, writable: false, configurable: false });
   }
-  addEventListener('load', () => post({ type: 'kivo:ready' }));
-  addEventListener('pagehide', () => post({ type: 'kivo:gone' }));
+  const end = () => post({ type: 'kivo:gone' });
+  addEventListener('pagehide', end);
+  addEventListener('load', () => {
+    post({ type: 'kivo:ready' });
+    // Last of all listeners: the app may save something as its page goes.
+    removeEventListener('pagehide', end);
+    addEventListener('pagehide', end);
+  });
   // As in a view, the page stays among its own files, and links to the web open outside.
   const leadsOut = (url: string) =>
     /^(?:https?|mailto):/.test(url) && new URL(url).origin !== location.origin;

@@ -1,32 +1,52 @@
-import type { BridgeWorld } from '@kivostrell/desktop-runtime/interface';
+import type { BridgeWorld, PageState } from '@kivostrell/desktop-runtime/interface';
+
+export interface KeptByHost {
+  /** From the app's last page. */
+  state?: PageState | undefined;
+  /** The shell was reloaded with the frame in it, and could not pass on what the page reported. */
+  wasLost: boolean;
+}
 
 /**
- * Loads the page anew when the host says so, and brings back what the user has typed. Sent as source
- * text: no imports or outer variables.
+ * Brings back what the user has typed, and hands it to the host for the app's next page. Loads the page
+ * anew when the host says so. Sent as source text: no imports or outer variables.
  */
-export function reloadWithState<State>(
+export function keepState(
   bridge: BridgeWorld,
-  readState: () => State,
-  restoreState: (state: State) => void,
+  readState: () => PageState,
+  restoreState: (state: PageState) => void,
+  { state, wasLost }: KeptByHost,
 ): void {
   const storageKey = 'kivo:page-state';
   const pauseMs = 1000;
   let typedAt = Number.NEGATIVE_INFINITY;
 
-  const kept = sessionStorage.getItem(storageKey);
+  const own = JSON.parse(sessionStorage.getItem(storageKey) ?? '{}');
   sessionStorage.removeItem(storageKey);
-  if (kept) restoreState(JSON.parse(kept));
+  const kept = own.isReload ? own.state : (state ?? (wasLost && own.state));
+  if (kept) restoreState(kept);
+
+  let reloadState: { isOfOlderPage: boolean } | undefined;
+  const report = () => {
+    const now = readState();
+    // The next page must not take the keyboard from the shell.
+    if (!document.hasFocus()) for (const element of now.elements) delete element.selection;
+    bridge.send('app-frame:keep-state', now);
+    return now;
+  };
+  bridge.on('kivo:read-state', report);
+  // As late as possible: the page takes keys until it goes.
+  addEventListener('pagehide', () => {
+    const next = { isReload: !!reloadState, state: { ...report(), ...reloadState } };
+    sessionStorage.setItem(storageKey, JSON.stringify(next));
+  });
 
   function reload(isOfOlderPage: boolean): void {
     // The user would see nothing of what is typed while the page loads.
     if (performance.now() - typedAt < pauseMs) {
       return void setTimeout(reload, pauseMs, isOfOlderPage);
     }
-    // As late as possible: the page takes keys until it goes.
-    const keep = () => {
-      sessionStorage.setItem(storageKey, JSON.stringify({ ...readState(), isOfOlderPage }));
-    };
-    addEventListener('pagehide', keep, { once: true });
+    reloadState = { isOfOlderPage };
     location.reload();
   }
   const noteTyping = () => {

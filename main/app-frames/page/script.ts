@@ -1,5 +1,4 @@
 // Assembles the first script of a framed app page: the views' own bridge, over another transport.
-
 import { afterPage, readPageState, restorePageState } from '@kivostrell/desktop-runtime';
 import { FRAME_HELLO } from '../../../contracts/app-bridge/frame-messages.ts';
 import { BRIDGE_INVOKE_TIMEOUT_MS } from '../../../contracts/app-bridge/timeouts.ts';
@@ -12,21 +11,23 @@ import { connectToShell, type FrameSettings } from './connect.ts';
 import { followHost } from './follow-host.ts';
 import { followVisibility } from './follow-visibility.ts';
 import { restoreFormEvents } from './form-events.ts';
-import { reloadWithState } from './keep-state.ts';
+import { type KeptByHost, keepState } from './keep-state.ts';
 
-export function buildFrameScripts(appId: string, shellOrigin: string): string {
+export function buildFrameScripts(appId: string, shellOrigin: string, kept: KeptByHost): string {
   const settings: FrameSettings = {
     address: appAddress(appId),
     shellOrigin,
     hello: FRAME_HELLO,
     timeoutMs: BRIDGE_INVOKE_TIMEOUT_MS,
   };
+  // What the user has typed must not end the script element.
+  const keptByHost = JSON.stringify(kept).replaceAll('<', '\\u003c');
   const source = `${buildToolErrors().pageSource};
 ((bridge) => {
 (${captureErrors})(bridge);
 (${restoreFormEvents})(${afterPage});
 (${followVisibility})(bridge);
-(${reloadWithState})(bridge, ${readPageState}, ${restorePageState});
+(${keepState})(bridge, ${readPageState}, ${restorePageState}, ${keptByHost});
 (${followHost})(${JSON.stringify(appId)}, ${applyThemeInPage}, ${applyLocaleInPage});
 ${buildAppBridge().source}
 })((${connectToShell})(${JSON.stringify(settings)}, ${afterPage}));`;

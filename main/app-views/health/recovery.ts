@@ -61,7 +61,7 @@ export class Recovery {
     const { appId } = entry;
     const state = entry.source === undefined ? undefined : await readKeptState(entry);
     if (!this.#manager.isCurrent(entry)) return;
-    if (state) this.#manager.loader.keepState(appId, state);
+    if (state) this.#manager.loader.keptStates.set(appId, state);
     this.#dispatch({ appId, reason, exitCode: 0 }, 1);
   }
 

@@ -73,7 +73,7 @@ export class Hibernation {
       const { appId } = entry;
       const state = states[entries.indexOf(entry)];
       manager.destroyView(appId, { kind: 'hibernated', hibernatedAt: Date.now() });
-      if (state) manager.loader.keepState(appId, state);
+      if (state) manager.loader.keptStates.set(appId, state);
       logDiagnostic('wcv_hibernated', { appId, source });
     }
     return hibernated.map(({ appId }) => appId);

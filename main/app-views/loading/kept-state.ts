@@ -2,7 +2,9 @@
 import { existsSync } from 'node:fs';
 import { callSource } from '@kivostrell/desktop-runtime';
 import type { PageState } from '@kivostrell/desktop-runtime/interface';
+import { stampAuthoredFiles } from '../../app-branch/hash.ts';
 import { isAddressOfApp, parseContentAddress } from '../../app-content/address.ts';
+import { findLoadedPage } from '../../app-content/loaded-pages.ts';
 import { resolveServedFolder } from '../../app-content/served-folder.ts';
 import { resolveInside } from '../../app-home/app-paths.ts';
 import { withTimeout } from '../timeouts.ts';
@@ -14,6 +16,10 @@ export interface KeptState {
   /** What the page was loaded from. */
   source: string;
 }
+
+/** Identifies what the app's page is loaded from now. */
+export const readPageSource = async (appId: string): Promise<string> =>
+  (await stampAuthoredFiles(resolveServedFolder(appId))) + (findLoadedPage(appId) ?? '');
 
 const TYPING_PAUSE_MS = 1_000;
 const MAX_TYPING_MS = 30_000;

@@ -9,7 +9,6 @@ import { messageOf } from '../../../contracts/message-of.ts';
 import { isTrialCopyId } from '../../../contracts/package/trial-copy-id.ts';
 import { validateSharedLibs } from '../../../contracts/shared-libs/validate-shared-libs.ts';
 import { isNetworkOff } from '../../app-access/allowed-capabilities.ts';
-import { stampAuthoredFiles } from '../../app-branch/hash.ts';
 import { appAddress } from '../../app-content/address.ts';
 import { serveAppContent } from '../../app-content/app-content.ts';
 import {
@@ -18,11 +17,7 @@ import {
   listComponents,
 } from '../../app-content/component-overlays.ts';
 import { findOtherEntryPage } from '../../app-content/entry-page.ts';
-import {
-  findLoadedPage,
-  forgetLoadedPage,
-  rememberLoadedPage,
-} from '../../app-content/loaded-pages.ts';
+import { forgetLoadedPage, rememberLoadedPage } from '../../app-content/loaded-pages.ts';
 import {
   type AppManifest,
   readServedManifest,
@@ -40,6 +35,7 @@ import { createPersistentPartition } from '../../partitions/persistent-partition
 import type { AppContext } from '../app-contexts.ts';
 import { normalizeCapabilities, partitionIdOf } from '../app-manifest.ts';
 import { notifyCompanions } from '../companion.ts';
+import { readFramedState } from '../framed-pages.ts';
 import { paintHeartbeatBridge } from '../health/paint-heartbeat.ts';
 import type { KivoAppViewManager } from '../manager.ts';
 import { errorReporterBridge } from '../page/error-reporter.ts';
@@ -49,7 +45,13 @@ import { PAGE_TIMEOUT_MS, PROBE_TIMEOUT_MS, withTimeout } from '../timeouts.ts';
 import type { AppViewEntry } from '../view-entry.ts';
 import { buildAppLoadErrorPage } from './error-page.ts';
 import { installComponents } from './install-components.ts';
-import { findKeptPage, fitState, type KeptState, readStateInPause } from './kept-state.ts';
+import {
+  findKeptPage,
+  fitState,
+  type KeptState,
+  readPageSource,
+  readStateInPause,
+} from './kept-state.ts';
 
 export interface LoadRequest extends AppContext, AppViewLoadOptions {
   appId: string;
@@ -90,8 +92,11 @@ const MAX_ATTEMPTS = 3;
 export class AppLoader {
   readonly #manager: KivoAppViewManager;
   readonly #queues = new Map<string, LoadQueue>();
-  /** Until the app's next page has loaded, however many attempts that takes. */
-  readonly #keptStates = new Map<string, KeptState>();
+  /**
+   * What the user has typed into each app's last page, until the next one has loaded, however many attempts
+   * that takes.
+   */
+  readonly keptStates = new Map<string, KeptState>();
 
   constructor(manager: KivoAppViewManager) {
     this.#manager = manager;
@@ -106,14 +111,9 @@ export class AppLoader {
     while (this.isLoading(appId)) await this.#queues.get(appId)?.idle;
   }
 
-  /** The app's next page gets what the user has typed into the last one. */
-  keepState(appId: string, state: KeptState): void {
-    this.#keptStates.set(appId, state);
-  }
-
   /** Fails the app's running and waiting loads, and forgets what the user has typed. */
   cancel(appId: string): void {
-    this.#keptStates.delete(appId);
+    this.keptStates.delete(appId);
     const queue = this.#queues.get(appId);
     if (!queue) return;
     queue.abort.abort(new Error('LOAD_CANCELLED: the view was closed'));
@@ -214,7 +214,7 @@ export class AppLoader {
       });
     }
     notifyCompanions(entry, (companion) => companion.onLoadStarted?.());
-    const kept = plan.dataId === appId ? this.#keptStates.get(appId) : undefined;
+    const kept = plan.dataId === appId ? this.keptStates.get(appId) : undefined;
     if (kept) entry.page.restoreState(fitState(kept, plan.source));
     const target = (kept && findKeptPage(appId, kept)) ?? resolveLoadTarget(appId, manifest);
     try {
@@ -240,7 +240,7 @@ export class AppLoader {
     await entry.contextDelivered;
     signal.throwIfAborted();
     entry.source = plan.source;
-    this.#keptStates.delete(appId);
+    this.keptStates.delete(appId);
     surfaces.recordPage(appId, {
       appRevision: appRevision?.toString() ?? null,
       missingLibraries,
@@ -278,8 +278,7 @@ export class AppLoader {
   /** The existing view is reusable if it is in the right session and still answers. */
   async #planView({ appId, reload }: LoadRequest): Promise<ViewPlan> {
     // Before the page asks for its first file, so that a change during the load counts as a later one.
-    const stamp = await stampAuthoredFiles(resolveServedFolder(appId));
-    const source = stamp + (findLoadedPage(appId) ?? '');
+    const source = await readPageSource(appId);
     const dataId = resolveDataId(appId);
     const session = dataId === appId ? this.sessionOf(appId) : openPreviewSession(dataId);
     const builders = [...appViewPorts.bridges, ...(isTrialCopyId(appId) ? [buildTrialGuards] : [])];
@@ -291,9 +290,10 @@ export class AppLoader {
     if (isInSession && !reload && entry.source === source) {
       return { ...plan, reusable: entry, isUpToDate: true };
     }
-    const state = entry && reload !== 'afresh' && (await readStateInPause(entry));
-    if (state) this.keepState(appId, state);
-    if (reload === 'afresh') this.#keptStates.delete(appId);
+    const readState = () => (entry ? readStateInPause(entry) : readFramedState(appId));
+    const state = reload !== 'afresh' && (await readState());
+    if (state) this.keptStates.set(appId, state);
+    if (reload === 'afresh') this.keptStates.delete(appId);
     const isReusable = isInSession && (await isResponding(entry));
     return { ...plan, reusable: isReusable ? entry : undefined, isUpToDate: false };
   }

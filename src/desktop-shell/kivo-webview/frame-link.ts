@@ -22,6 +22,8 @@ export interface FrameLink extends Pick<DocumentLink, 'push' | 'close'> {
   loadNewVersion(): void;
 }
 
+const GOODBYE_MS = 2_000;
+
 /** Serves each document that the frame loads from the app's origin, and no other. */
 export function linkFrame(
   frame: HTMLIFrameElement,
@@ -58,7 +60,8 @@ export function linkFrame(
     },
     close() {
       removeEventListener('message', onHello);
-      current?.close();
+      // As it goes, the page still reports what the user has typed. A hung one doesn't.
+      setTimeout(() => current?.close(), GOODBYE_MS);
     },
   };
 }
