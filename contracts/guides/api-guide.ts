@@ -4,7 +4,13 @@ import { waitsForAnswer } from '../capabilities/registry.ts';
 import { isRecord } from '../records.ts';
 import { SHARED_LIBRARY_REGISTRY, type SharedLibraryEntry } from '../shared-libs/registry.ts';
 import { type BridgeCall, capabilityFor, listBridgeCalls } from './bridge-calls.ts';
-import { DEVICE_RULES, NETWORK_RULES, PROGRAM_RULES, SHARING_RULES } from './rare-call-rules.ts';
+import {
+  AGENT_RULES,
+  DEVICE_RULES,
+  NETWORK_RULES,
+  PROGRAM_RULES,
+  SHARING_RULES,
+} from './rare-call-rules.ts';
 
 interface RareCalls {
   about: string;
@@ -18,6 +24,7 @@ const rareCalls: Readonly<Record<string, RareCalls>> = {
   agent: {
     about: "the user's agent: its memory and schedules, tasks for several agents, messages",
     members: /^(agent|a2a)\.|^system\.getAgentSnapshot$/,
+    rules: AGENT_RULES,
   },
   devices: {
     about: 'USB, HID, serial ports, Bluetooth and phones',

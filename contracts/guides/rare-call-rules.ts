@@ -6,6 +6,9 @@ const ASKING =
 const REPLIES =
   'The calls answer `{ ok: true, data }` or `{ ok: false, code, hint }`. Poll `drain` or `snapshot`';
 
+export const AGENT_RULES = `\
+\`agent.schedule\` is for a set time, such as a reminder each morning, and for work that needs the agent. What the page can do by itself every so often costs nothing with \`background:wake\`. Subscribe to the results as the script starts, before any \`await\`, and show them with \`kivostrell.notification.show\` too: the app may be closed.`;
+
 export const DEVICE_RULES = `\
 ${ASKING}
 

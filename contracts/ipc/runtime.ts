@@ -24,6 +24,8 @@ export type ComputeResult = { ok: true; fingerprint: CronPreauthFingerprint } | 
 /** An app asks that its scheduled runs may call one of its tools unattended. */
 export interface PreauthRequest {
   requestId: string;
+  /** The user has allowed the tool before, and its declaration has changed since. */
+  isRenewal: boolean;
   appId: string;
   appName: string;
   tool: { name: string; description?: string | undefined; kind?: ToolKind | undefined };

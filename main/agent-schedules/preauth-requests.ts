@@ -11,16 +11,16 @@ const waiting = new Map<string, { request: PreauthRequest; resolve(answer: Answe
 
 export const listPreauthRequests = () => [...waiting.values()].map(({ request }) => request);
 
-/** Resolves to undefined if the user cancels or the asking page goes away. */
+/** Resolves to undefined if the user cancels or the asking page, if any, goes away. */
 export function askForPreauth(
   question: Omit<PreauthRequest, 'requestId'>,
-  frame: Caller,
+  frame?: Caller,
 ): Promise<Answer> {
   const requestId = randomUUID();
   const { promise, resolve } = Promise.withResolvers<Answer>();
   waiting.set(requestId, { request: { ...question, requestId }, resolve });
   announce();
-  return promise.finally(frame.onGone(() => answerPreauthRequest(requestId)));
+  return promise.finally(frame?.onGone(() => answerPreauthRequest(requestId)));
 }
 
 export function answerPreauthRequest(requestId: string, answer?: Answer): void {

@@ -2,6 +2,10 @@ import { defineTexts } from '../../contracts/texts/translator.ts';
 
 /** Approving an app's tool for scheduled runs. */
 export const cronTexts = defineTexts({
+  renewal: {
+    en: 'This tool has changed since you allowed it. Scheduled runs can’t use it until you allow it again.',
+    zh: '此工具在你授权后发生了变化，重新授权前，定时任务无法使用它。',
+  },
   title: { en: 'Cron pre-authorization', zh: '定时任务预授权' },
   inputSchema: { en: 'Input schema', zh: '输入参数 schema' },
   tag: { en: 'Side-effect tag (required, 1–200 chars)', zh: '副作用描述（必填，1–200 字符）' },

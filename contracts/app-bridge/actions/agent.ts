@@ -42,7 +42,7 @@ export const agentActions = {
   },
   'kivoagent:agent:schedule': {
     description:
-      "Has the agent work on `prompt` later, by a five-field `cron` or once at `fireAt` (ISO 8601 with a zone). `responseMode` must be 'kivoapp_push'. The user is asked once. Each result, `{ scheduleId, status, text, error }`, reaches `kivostrell.onEvent('kivoapp_push', listener)`; while the app is closed it waits. Give an `idempotencyKey`, or every call adds a schedule.",
+      "Has the agent work on `prompt` later, by a five-field `cron` or once at `fireAt` (ISO 8601 with a zone). `responseMode` must be 'kivoapp_push'. The user is asked once. Each result, `{ scheduleId, status, text, error }`, reaches `kivostrell.onEvent('kivoapp_push', listener)`; a closed app is loaded unseen for it. Give an `idempotencyKey`, or every call adds a schedule.",
     payload: z.object({
       prompt: z.string(),
       responseMode: z.string(),

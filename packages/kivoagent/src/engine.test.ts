@@ -770,6 +770,19 @@ test('an allowlisted command needs approval when its cwd is outside the app', as
   expect(only(events, 'tool_end').map(({ isError }) => isError)).toEqual([false, true]);
 });
 
+test("a run leaves out or summarizes the session's earlier messages if it is asked to", async () => {
+  const turns = ['x'.repeat(9_000), 'Short notes', 'Second', 'Third'].map((text) => ({ text }));
+  const { say, server } = await open(turns);
+  await say('Begin');
+  const lastRequest = () => JSON.stringify(server.requests.at(-1)?.body);
+  await say('Go on', { earlierMessages: 'summary' });
+  expect(lastRequest()).toMatch(/Short notes.*Go on/);
+  expect(lastRequest()).not.toContain('xxx');
+  await say('Anew', { earlierMessages: 'none' });
+  expect(lastRequest()).toContain('Anew');
+  expect(lastRequest()).not.toMatch(/Short notes|Go on/);
+});
+
 test('a long conversation is compacted and stays within the working context', async () => {
   const { say, server, engine } = await open(
     (request) =>

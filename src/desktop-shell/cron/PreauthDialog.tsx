@@ -70,6 +70,7 @@ export default function PreauthDialog({ request, onComplete }: Props) {
       }
     >
       <form id={id} onSubmit={confirm} className="flex flex-col gap-3 text-xs wrap-anywhere">
+        {request.isRenewal && <p className="text-warn-text">{t('cron.renewal')}</p>}
         <div>
           <p className="font-mono text-sm">
             {appName} · {tool.name}

@@ -6,6 +6,8 @@ export const compactAt = 0.75;
 /** The share of the working context that is kept verbatim. */
 const keptShare = 0.2;
 export const tokensOfImage = 1_500;
+/** A shorter conversation costs less than its summary would. */
+export const minTokensToSummarize = 2_000;
 
 /** A rough estimate: four Latin characters or one CJK character per token. */
 export function estimateTokens(messages: readonly Message[]): number {

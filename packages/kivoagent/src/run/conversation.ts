@@ -5,12 +5,14 @@ import type { Message } from '../sessions/session-log.ts';
 import {
   compactAt,
   estimateTokens,
+  minTokensToSummarize,
   splitForSummary,
   summaryMessage,
   summaryRequest,
   tokensOfImage,
   transcriptOf,
 } from './compaction.ts';
+import { openCallsOf } from './open-calls.ts';
 import { omittedImages, withRecentImages } from './prompt-images.ts';
 
 /** The storage for a conversation's messages. Both functions return them as they are stored. */
@@ -66,9 +68,20 @@ export class Conversation {
     return size > this.#maxTokens * compactAt;
   }
 
-  /** Replaces the older messages with a summary. */
-  async compact(summarize: (request: string) => Promise<string>): Promise<void> {
-    const { older, kept } = splitForSummary(this.messages, this.#maxTokens);
+  /** Not while a call waits for the user, whose next message may be the answer. */
+  isWorthSummarizing(): boolean {
+    const isLong = estimateTokens(this.messages) > minTokensToSummarize;
+    return isLong && openCallsOf(this.messages).length === 0;
+  }
+
+  /** Replaces the older messages, or all, with a summary. */
+  async compact(
+    keepsLatest: boolean,
+    summarize: (request: string) => Promise<string>,
+  ): Promise<void> {
+    const { older, kept } = keepsLatest
+      ? splitForSummary(this.messages, this.#maxTokens)
+      : { older: [...this.messages], kept: [] };
     if (older.length === 0) return;
     // Even at one token per character, this leaves half the context for the summary.
     const longest = this.#maxTokens / 2;

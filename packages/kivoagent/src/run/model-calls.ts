@@ -206,9 +206,9 @@ export class ModelCalls<Call extends BaseCall> {
     });
   }
 
-  async compact() {
+  async compact({ keepsLatest = true } = {}) {
     this.#enter('compacting');
-    await this.#conversation.compact(async (request) => {
+    await this.#conversation.compact(keepsLatest, async (request) => {
       const step = await this.#call(
         [{ role: 'user', content: [{ type: 'text', text: request }] }],
         false,

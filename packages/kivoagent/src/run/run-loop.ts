@@ -22,6 +22,7 @@ export type UserMessage = string | LLMContentBlock[];
 export interface RunSettings<Call extends BaseCall> {
   run: { sessionId: string; signal: AbortSignal; emit(event: KivoAgentEvent): void };
   message: UserMessage;
+  earlierMessages?: 'summary' | 'none' | undefined;
   runId: string;
   route: ModelRoute & { maxContextTokens: number };
   model: StreamingModel;
@@ -97,7 +98,11 @@ export class RunLoop<Call extends BaseCall> {
   }
 
   async #work(): Promise<Outcome> {
-    const { limits, run, route } = this.#settings;
+    const { limits, run, route, earlierMessages } = this.#settings;
+    if (earlierMessages === 'none') await this.#conversation.replace([]);
+    if (earlierMessages === 'summary' && this.#conversation.isWorthSummarizing()) {
+      await this.#model.compact({ keepsLatest: false });
+    }
     const parkedAgain = await this.#takeMessage();
     if (parkedAgain) return parkedAgain;
 
