@@ -1,6 +1,6 @@
 import { AgentSession, getTransport } from '@kivostrell/agent-sdk/client';
 import { IconButton } from '@kivostrell/ui';
-import { RotateCw, X } from 'lucide-react';
+import { RotateCw, SquarePen, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { readAgentSettings } from '../../contracts/manifest/app-agent.ts';
 import { messageOf } from '../../contracts/message-of.ts';
@@ -19,9 +19,15 @@ export function AppAgentPage() {
       <div className="flex h-12 shrink-0 items-center gap-0.5 border-b border-line pr-2 pl-3.5">
         {title && <h2 className="truncate text-sm font-medium">{title}</h2>}
         <IconButton
+          icon={SquarePen}
+          label={t('appAgent.newConversation')}
+          className="ml-auto"
+          disabled={!session}
+          onClick={() => session?.restart()}
+        />
+        <IconButton
           icon={RotateCw}
           label={t('appAgent.reload')}
-          className="ml-auto"
           onClick={() => location.reload()}
         />
         <IconButton

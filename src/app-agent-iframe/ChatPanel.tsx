@@ -1,10 +1,15 @@
 // The conversation of one agent session, rendered with the main chat's components.
-import { type AgentSession, type ChatMessage, isUnfinished } from '@kivostrell/agent-sdk/client';
+import {
+  type AgentSession,
+  type ChatMessage,
+  isConversationStart,
+  isUnfinished,
+} from '@kivostrell/agent-sdk/client';
 import { Button, FileDropZone } from '@kivostrell/ui';
 import { useState, useSyncExternalStore } from 'react';
 import { readExportedTools } from '../../contracts/manifest/app-agent.ts';
 import { buildA2AContextualMessage } from '../desktop-shell/app-agent/a2a-context.ts';
-import { isTaskEntry } from '../desktop-shell/app-agent/exchanges.ts';
+import { exchangesWithin, isTaskEntry } from '../desktop-shell/app-agent/exchanges.ts';
 import type { PageInit } from '../desktop-shell/app-agent/frame-protocol.ts';
 import { focusComposer } from '../desktop-shell/chat/composer/focus.ts';
 import { estimateHeight } from '../desktop-shell/chat/list/estimate-height.ts';
@@ -30,11 +35,14 @@ export function ChatPanel({ session, init }: { session: AgentSession; init: Page
   const streamingId = own.findLast(isUnfinished)?.id;
 
   const send = ({ text, label, ...attached }: Submission) =>
-    session.send(text && buildA2AContextualMessage(text, externalMessages, locale), {
-      ...attached,
-      displayMessage: label,
-      locale,
-    });
+    session.send(
+      text && buildA2AContextualMessage(text, exchangesWithin(own, externalMessages), locale),
+      {
+        ...attached,
+        displayMessage: label,
+        locale,
+      },
+    );
 
   return (
     <FileDropZone label={t('composer.dropFiles')} onFiles={dropOnPane}>
@@ -46,7 +54,9 @@ export function ChatPanel({ session, init }: { session: AgentSession; init: Page
           rows={transcript.update(messages)}
           estimateHeight={(row) => (row.kind === 'message' ? estimateHeight(row) : 40)}
           renderRow={(row) => <RowContent row={row} streamingId={streamingId} />}
-          followKey={messages.findLast(({ role }) => role === 'user')?.id}
+          followKey={
+            messages.findLast((one) => one.role === 'user' || isConversationStart(one))?.id
+          }
           onNearTop={() => {}}
         />
       )}
@@ -79,6 +89,12 @@ function RowContent({ row, streamingId }: { row: TranscriptRow; streamingId: str
       );
     case 'state':
       return <AnswerState answer={row.answer} />;
+    case 'start':
+      return (
+        <p className="flex items-center gap-3 pt-6 text-xs text-muted before:flex-1 before:border-t before:border-line after:flex-1 after:border-t after:border-line">
+          {t('appAgent.newConversation')}
+        </p>
+      );
   }
 }
 

@@ -1,6 +1,6 @@
 // Turns an agent session's messages into the rows that the main chat renders. All text is prose
 // here: a marker in an answer never becomes a card.
-import type { ChatMessage, ToolStep } from '@kivostrell/agent-sdk/client';
+import { type ChatMessage, isConversationStart, type ToolStep } from '@kivostrell/agent-sdk/client';
 import type { ChatActivity } from '@kivostrell/ui/narrative';
 import type { MessageRow } from '../desktop-shell/chat/list/chat-rows.ts';
 import { MessageText } from '../desktop-shell/chat/text/message-text.ts';
@@ -9,7 +9,7 @@ import { useUIStore } from '../store/ui/ui-store.ts';
 import { labelOfTool } from '../texts/tool-label.ts';
 
 export type TranscriptRow =
-  MessageRow | { kind: 'sender' | 'state'; key: string; answer: ChatMessage };
+  MessageRow | { kind: 'sender' | 'state' | 'start'; key: string; answer: ChatMessage };
 
 const minGroupSize = 3;
 
@@ -31,6 +31,7 @@ export class TranscriptRows {
 
   #rowsOf(source: ChatMessage): TranscriptRow[] {
     const { id, role, content, status = 'done' } = source;
+    if (isConversationStart(source)) return [{ kind: 'start', key: id, answer: source }];
     const steps = groupToolActivities(source.steps ?? []);
     const segments = this.#texts.get(id)?.update(content) ?? [];
     const parts = segments.map((segment) => ({ segment }));

@@ -4,6 +4,7 @@ export const appAgentTexts = defineTexts({
   title: { en: '{name} Agent', zh: '{name} Agent' },
   open: { en: 'App agent chat', zh: '应用 Agent 聊天' },
   starting: { en: 'Starting app agent...', zh: '启动应用助手...' },
+  newConversation: { en: 'New conversation', zh: '新会话' },
   reload: { en: 'Reload', zh: '重新加载' },
   collapse: { en: 'Collapse chat', zh: '收起会话' },
   placeholder: {

@@ -134,6 +134,16 @@ test('a mention goes to the main chat, and one that names nothing keeps the draf
   expect(JSON.stringify(lastRequest().messages.at(-1))).toContain('It is Tuesday.');
 });
 
+test('the user begins a new conversation, of which the model knows nothing earlier', async () => {
+  await panel.getByRole('button', { name: 'New conversation' }).click();
+  await inLog('New conversation').waitFor();
+  turns.push({ text: 'Hello again.' });
+  await ask('Good morning');
+  await inLog('Hello again.').waitFor();
+  expect(JSON.stringify(lastRequest().messages)).not.toMatch(/Tuesday|tulips/);
+  await inspect('new-conversation');
+});
+
 test('a task runs once across a reload of the shell, and the transcript comes back', async () => {
   const answer = Promise.withResolvers<ModelTurn>();
   const before = model.requests.length;

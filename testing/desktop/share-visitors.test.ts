@@ -156,13 +156,11 @@ test("a family's list, written as the guide says, works for two visitors and the
   const appId = 'app.local.family-list';
   const folder = fileURLToPath(new URL('../sample-apps/family-list/', import.meta.url));
   expect(validateApp(folder)).toEqual([]);
-  const names = readdirSync(folder, { recursive: true }).map(String);
-  const files = names.filter((name) => extname(name)).map((name) => [name, join(folder, name)]);
-  writeApp(
-    desktop,
-    appId,
-    Object.fromEntries(files.map(([name, path]) => [name, readFileSync(path ?? '', 'utf8')])),
+  const names = readdirSync(folder, { recursive: true }).map(String).filter(extname);
+  const files = Object.fromEntries(
+    names.map((name) => [name, readFileSync(join(folder, name), 'utf8')]),
   );
+  writeApp(desktop, appId, files);
   const { link } = await share(appId);
   const [ann, bob, owner] = [await newVisitor(), await newVisitor(), await newVisitor()];
   for (const page of [ann, bob, owner]) await page.goto(link.wan);
@@ -180,6 +178,7 @@ test("a family's list, written as the guide says, works for two visitors and the
   await ann.getByRole('button', { name: 'Delete Bread' }).click();
   await owner.getByText('All done').waitFor();
   await bob.reload();
+  await bob.getByText('All done').waitFor();
   expect(await bob.getByRole('checkbox').count()).toBe(1);
 
   // On the desktop the same app keeps a list of its own.
@@ -189,4 +188,7 @@ test("a family's list, written as the guide says, works for two visitors and the
   await expect
     .poll(() => page.evaluate("kivostrell.storage.get('__appState')"))
     .toMatchObject({ value: { items: [{ name: 'Candles' }] } });
+  const journeys = JSON.parse(files['journeys.json'] ?? '');
+  const played = await desktop.call('appProbeRun', appId, { action: 'journeys', journeys });
+  expect(played).toMatchObject({ results: [{ miss: undefined, errors: [] }] });
 });

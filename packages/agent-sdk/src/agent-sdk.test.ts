@@ -1,6 +1,6 @@
 // Host, transport and client together, with frames passed in memory and a scripted run.
 import type { KivoAgentEvent } from '@kivostrell/kivoagent';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { AgentSession, type ChatMessage } from './client/index.ts';
 import { AgentHost, type AgentHostOptions } from './host/index.ts';
 import { type AgentIpcShim, createDesktopIpcClient } from './transport/index.ts';
@@ -94,6 +94,30 @@ test('a run that was stored unfinished counts as failed', async () => {
   const host = openHost(async function* () {}, [{ ...stored, status: 'running' }]);
   const session = await AgentSession.open(openFrame(host).transport, { appId });
   expect(await session.waitForAnswer('r1')).toMatchObject({ status: 'error' });
+});
+
+test('a conversation goes on with a summary after hours, and without its messages if begun anew', async () => {
+  onTestFinished(() => void vi.restoreAllMocks());
+  const asked: unknown[] = [];
+  const host = openHost(async function* (_session, { text, earlierMessages }) {
+    asked.push(earlierMessages);
+    if (text === 'Fail') throw new Error('no network');
+    yield delta('Noted');
+  });
+  const session = await AgentSession.open(openFrame(host).transport, { appId });
+  const say = async (text: string) => session.waitForAnswer(await session.send(text));
+  await say('Coffee 3.50');
+  await say('Tea 2.80');
+  const now = Date.now();
+  vi.spyOn(Date, 'now').mockReturnValue(now + 9 * 3_600_000);
+  for (const text of ['Fail', 'Lunch 12', 'Cake 4']) await say(text);
+  for (let count = 0; count < 2; count++) await session.restart();
+  for (const text of ['Fail', 'Bread 3', 'Milk 1']) await say(text);
+  expect(asked).toEqual([
+    ...[undefined, undefined, 'summary', 'summary', undefined],
+    ...['none', 'none', undefined],
+  ]);
+  expect(session.getMessages()).toHaveLength(17);
 });
 
 test("an app's frame gets no events of others' sessions, until the owning frame is gone", async () => {

@@ -14,7 +14,7 @@ export interface ToolStep {
 }
 
 export interface ChatMessage {
-  /** In a session: `user:` or `assistant:`, followed by the run id. */
+  /** In a session: `user:` or `assistant:`, followed by the run id, or `start:` before a new conversation. */
   id: string;
   role: 'user' | 'assistant';
   content: string;
@@ -27,7 +27,9 @@ export interface ChatMessage {
   steps?: ToolStep[];
 }
 
+/** The start of a conversation belongs to no run: its id is new. */
 export type RunEvent = { runId: string } & (
+  | { type: 'conversation_started'; timestamp: number }
   | { type: 'run_started'; displayMessage: string; timestamp: number }
   | { type: 'delta'; text: string }
   | { type: 'tool_call'; toolCallId: string; name: string }
@@ -63,11 +65,18 @@ export const findAnswer = (messages: readonly ChatMessage[], runId: string) =>
 export const isUnfinished = ({ status }: ChatMessage) =>
   status === 'running' || status === 'waiting-for-user';
 
+export const isConversationStart = ({ id }: ChatMessage) => id.startsWith('start:');
+
 export function applyRunEvent(
   messages: readonly ChatMessage[],
   event: RunEvent,
 ): readonly ChatMessage[] {
   const { runId } = event;
+  if (event.type === 'conversation_started') {
+    const { timestamp } = event;
+    const start = { id: `start:${runId}`, role: 'assistant', content: '', timestamp } as const;
+    return [...messages.slice(1 - maxMessages), start];
+  }
   if (event.type === 'run_started') {
     const { displayMessage, timestamp } = event;
     return [
@@ -105,6 +114,7 @@ function updateAnswer(answer: ChatMessage, event: RunEvent): ChatMessage {
       return endAnswer(answer, { status: event.isAborted ? 'aborted' : 'done' });
     case 'error':
       return endAnswer(answer, { status: 'error', error: event.message });
+    case 'conversation_started':
     case 'run_started':
     case 'tool_invoke':
       return answer;

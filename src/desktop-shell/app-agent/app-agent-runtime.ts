@@ -40,6 +40,7 @@ import { formatA2ACompletionText } from './completion-text.ts';
 import {
   applyBusEvent,
   type Exchanges,
+  exchangesWithin,
   formatInboundA2AText,
   taskEntryId,
   withEntry,
@@ -200,7 +201,8 @@ class AppAgentRuntime {
     const stopFollowing = this.state.subscribe(stopIfClosed);
     try {
       const locale = currentLocale();
-      const message = buildA2AContextualMessage(text, this.#settledHistory(), locale);
+      const history = exchangesWithin(session.getMessages(), this.#settledHistory());
+      const message = buildA2AContextualMessage(text, history, locale);
       const attached = await withFiles(message, context?.files ?? []);
       const displayMessage = formatInboundA2AText(task);
       await session.send(attached.message, { ...attached.options, runId, displayMessage, locale });

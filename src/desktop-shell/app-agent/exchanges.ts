@@ -1,5 +1,5 @@
 // What an app's agent has exchanged with other agents, derived from the events of the bus.
-import type { ChatMessage } from '@kivostrell/agent-sdk/client';
+import { type ChatMessage, isConversationStart } from '@kivostrell/agent-sdk/client';
 import {
   type A2AEvent,
   type A2AMessageEnvelope,
@@ -31,6 +31,15 @@ export const formatInboundA2AText = ({ from, text }: A2AMessageEnvelope) =>
 
 const formatOutboundA2AText = (to: A2AParticipant, text: string) =>
   `@${to.kind === 'main' ? 'main' : to.displayName} ${text}`;
+
+/** Those since the session's present conversation began. */
+export function exchangesWithin(
+  session: readonly ChatMessage[],
+  history: readonly ChatMessage[],
+): readonly ChatMessage[] {
+  const start = session.findLast(isConversationStart)?.timestamp ?? 0;
+  return history.filter(({ timestamp }) => timestamp > start);
+}
 
 /** An entry that is already there is not added again. */
 export function withEntry(exchanges: Exchanges, entry: ChatMessage): Exchanges {

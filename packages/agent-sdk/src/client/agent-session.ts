@@ -59,6 +59,11 @@ export class AgentSession {
     return (await this.#request<{ runId: string }>('session.send', { ...options, message })).runId;
   }
 
+  /** Begins a new conversation: the model forgets the earlier messages, which stay in the transcript. */
+  restart(): Promise<void> {
+    return this.#request('session.restart');
+  }
+
   /** Stops this run, also before its turn; by default the present one. */
   abort(runId?: string): Promise<void> {
     return this.#request('session.abort', { runId });

@@ -3,6 +3,7 @@ export {
   type AgentEvent,
   type ChatMessage,
   type ContentBlock,
+  isConversationStart,
   isUnfinished,
   type ToolInvokeResult,
   type ToolStep,

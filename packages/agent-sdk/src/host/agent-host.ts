@@ -54,6 +54,8 @@ export class AgentHost {
           throw new Error('FORBIDDEN: only the user can attach files');
         }
         return { runId: session.send(params) };
+      case 'session.restart':
+        return session.restart();
       case 'session.abort':
         return session.abortRun(params.runId);
       case 'tool.register':

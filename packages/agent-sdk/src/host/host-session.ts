@@ -7,6 +7,7 @@ import {
   type ChatMessage,
   endAnswer,
   findAnswer,
+  isConversationStart,
   isUnfinished,
   type RunEvent,
   type SessionSnapshot,
@@ -33,6 +34,9 @@ export class SessionRunContext {
 }
 
 const maxQueuedRuns = 20;
+const savedAfter: RunEvent['type'][] = ['conversation_started', 'run_started', 'done', 'error'];
+/** After such a pause, the model goes on with a summary: each message costs more than the last. */
+const longPauseMs = 4 * 3_600_000;
 
 export class HostSession implements SessionRecord {
   readonly id: string;
@@ -86,6 +90,14 @@ export class HostSession implements SessionRecord {
     this.#runs.set(runId, stop);
     this.#lastRun = this.#lastRun.then(() => this.#run(runId, params, stop.signal));
     return runId;
+  }
+
+  /** Begins a new conversation in the same session. */
+  async restart(): Promise<void> {
+    await this.abortAllRuns();
+    const last = this.#messages.at(-1);
+    if (!last || isConversationStart(last)) return;
+    this.#emit({ type: 'conversation_started', runId: randomUUID(), timestamp: Date.now() });
   }
 
   /** The present one by default. */
@@ -150,6 +162,7 @@ export class HostSession implements SessionRecord {
   async #run(runId: string, params: SendParams, signal: AbortSignal): Promise<void> {
     const { message, displayMessage = message, attachedPaths, locale } = params;
     for (const path of attachedPaths) this.attachedPaths.add(path);
+    const earlierMessages = chooseEarlierMessages(this.#messages);
     this.#emit({ type: 'run_started', runId, displayMessage, timestamp: Date.now() });
     let failure: string | undefined;
     try {
@@ -162,6 +175,7 @@ export class HostSession implements SessionRecord {
         hasUploads: attachedPaths.length > 0,
         runContext: new SessionRunContext(this, runId),
         ...(locale && { locale }),
+        ...(earlierMessages && { earlierMessages }),
       });
       let isAborted = false;
       for await (const event of events) {
@@ -185,11 +199,20 @@ export class HostSession implements SessionRecord {
 
   #emit(event: RunEvent): void {
     this.#messages = applyRunEvent(this.#messages, event);
-    if (event.type === 'run_started' || event.type === 'done' || event.type === 'error') {
+    if (savedAfter.includes(event.type)) {
       this.#options.transcripts.save(this, this.#messages);
     }
     this.#publish({ ...event, sessionId: this.id, seq: ++this.#seq });
   }
+}
+
+/** Undefined for all. What a failed run should have left out is left out of the next one. */
+function chooseEarlierMessages(messages: readonly ChatMessage[]): 'summary' | 'none' | undefined {
+  const start = messages.findLastIndex(isConversationStart);
+  const lastDone = messages.findLastIndex(({ status }) => status === 'done');
+  if (lastDone < start) return 'none';
+  const isOld = Date.now() - (messages[lastDone]?.timestamp ?? Number.NaN) > longPauseMs;
+  return isOld ? 'summary' : undefined;
 }
 
 function toRunEvent(event: KivoAgentEvent, runId: string): RunEvent | undefined {

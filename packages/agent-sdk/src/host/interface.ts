@@ -57,7 +57,10 @@ export type HostOwnedToolProvider = (
   tools: Pick<HostOwnedToolContext, 'hasSessionTool'>,
 ) => HostOwnedTool[] | Promise<HostOwnedTool[]>;
 
-type SessionRunRequest = Pick<RunRequest, 'runId' | 'runContext' | 'signal' | 'locale'> & {
+type SessionRunRequest = Pick<
+  RunRequest,
+  'runId' | 'runContext' | 'signal' | 'locale' | 'earlierMessages'
+> & {
   text: string;
   images: Exclude<RunRequest['message'], string>;
   systemPrompt: string | undefined;

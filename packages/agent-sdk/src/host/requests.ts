@@ -51,6 +51,7 @@ const request = z.discriminatedUnion('method', [
   ),
   method('session.snapshot', z.object({ sessionId })),
   method('session.send', sendParams),
+  method('session.restart', z.object({ sessionId })),
   method('session.abort', z.object({ sessionId, runId: z.string().optional() })),
   method('tool.register', z.object({ sessionId, tool: toolDefinition })),
   method(
