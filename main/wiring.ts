@@ -156,7 +156,7 @@ export function connectSubsystems(shutdown?: Shutdown): void {
       createDelegateProvider,
       agentSchedules.createEngineGuards,
     ],
-    onPushWaiting: agentSchedules.replayPushes,
+    onPushWaiting: agentSchedules.deliverPushes,
     toolRouters: imToolRouters,
   });
 }

@@ -37,11 +37,15 @@ export const isApproved = (appId: string, fingerprint: CronPreauthFingerprint): 
       side_effect_tag === fingerprint.side_effect_tag,
   );
 
-/** The user has approved it, and the tool's declaration hasn't changed since. */
+/** The user has approved it, and also the tool's declaration as it is now. */
 export function isPreauthorized(appId: string, fingerprint: CronPreauthFingerprint): boolean {
-  const current = fingerprintOf(appId, fingerprint.tool_name, fingerprint.side_effect_tag);
-  const isUnchanged = current.ok && current.fingerprint.schema_hash === fingerprint.schema_hash;
-  return isUnchanged && isApproved(appId, fingerprint);
+  const { tool_name, side_effect_tag } = fingerprint;
+  const current = fingerprintOf(appId, tool_name, side_effect_tag);
+  const isCurrent = (approval: CronPreauthFingerprint) =>
+    current.ok &&
+    approval.tool_name === tool_name &&
+    approval.schema_hash === current.fingerprint.schema_hash;
+  return isApproved(appId, fingerprint) && listApprovals(appId).some(isCurrent);
 }
 
 /** A missing or damaged file approves nothing. */
@@ -55,6 +59,12 @@ export function listApprovals(appId: string): CronPreauthFingerprint[] {
 
 export function forgetApprovals(appId: string): void {
   rmSync(fileOf(appId), { force: true });
+}
+
+export function withdrawApproval(appId: string, toolName: string): void {
+  const kept = listApprovals(appId).filter(({ tool_name }) => tool_name !== toolName);
+  if (kept.length === 0) forgetApprovals(appId);
+  else replaceFileSync(fileOf(appId), JSON.stringify(kept));
 }
 
 const fingerprintOf = (appId: string, toolName: string, sideEffectTag: string) =>

@@ -15,9 +15,7 @@ import { isUnattended } from '../app-access/unattended.ts';
 import { resolveActiveDir } from '../app-home/app-layout.ts';
 import { nameOfApp } from '../app-home/app-name.ts';
 import { getAppContainerDir } from '../app-home/app-paths.ts';
-import { getAppViewManager } from '../app-views/current-manager.ts';
 import { findDialogWindow } from '../app-views/dialog-window.ts';
-import { findFramedPage } from '../app-views/framed-pages.ts';
 import { getKivoAgentEngine } from '../engine-bridge/engine-bridge.ts';
 import { getPushStore } from '../engine-bridge/engine-module.ts';
 import { recordRunEndedToLedger } from '../engine-bridge/runs/run-ledger.ts';
@@ -81,11 +79,27 @@ export async function unscheduleAgentRun(appId: string, scheduleId = ''): Promis
   return engine.removeJob(scheduleId, appId);
 }
 
+/** The declarations that the user was asked about because they had changed, since the start. */
+const renewed = new Set<string>();
+
+/** Asks again for the tools that scheduled runs may no longer call, because an edit has reworded them. */
+export async function renewApprovals(appId: string): Promise<void> {
+  const allowed = (await getKivoAgentEngine()?.listJobPreauths(appId)) ?? [];
+  const outdated = allowed.filter((one) => isApproved(appId, one) && !isPreauthorized(appId, one));
+  for (const toolName of new Set(outdated.map(({ tool_name }) => tool_name))) {
+    const found = findDeclaration({ appId, installDir: resolveActiveDir(appId), toolName });
+    const declaration = JSON.stringify([appId, found]);
+    if (!found.ok || renewed.has(declaration)) continue;
+    renewed.add(declaration);
+    await preauthorizeTool(appId, toolName);
+  }
+}
+
 /** An approval that still holds is returned without asking again. */
 export async function preauthorizeTool(
   appId: string,
   toolName: string,
-  frame: Caller,
+  frame?: Caller,
 ): Promise<ActionReply<'kivoagent:agent:preauthorize'>> {
   const found = findDeclaration({ appId, installDir: resolveActiveDir(appId), toolName });
   if (!found.ok) return refuse(`${found.error.code}: ${found.error.message}`);
@@ -101,6 +115,7 @@ export async function preauthorizeTool(
   const { description, kind, inputSchema } = found.tool;
   const fingerprint = await askForPreauth(
     {
+      isRenewal: frame === undefined,
       appId,
       appName: nameOfApp(appId),
       tool: {
@@ -149,12 +164,9 @@ export async function guardJob(
   return outcome.text;
 }
 
-/** The pushes of a closed app wait until the user opens it. */
 export async function replayPendingPushesForApp(appId: string): Promise<void> {
   const store = getPushStore();
-  const page = findFramedPage(appId) ?? getAppViewManager()?.getViewEntry(appId);
-  if (!store || !page) return;
-  await replayPendingPushes(store, getWakeManager(), appId);
+  if (store) await replayPendingPushes(store, getWakeManager(), appId);
 }
 
 /** Without an engine the jobs stay stored until `guardJob` meets one of them. */

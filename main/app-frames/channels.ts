@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageState } from '@kivostrell/desktop-runtime/interface';
 import type { AppFrameAppearance, AppFramePushes } from '../../contracts/ipc/app-frame.ts';
 import { isRecord } from '../../contracts/records.ts';
-import { replayPushes } from '../agent-schedules/entry.ts';
+import { onAppShown } from '../agent-schedules/entry.ts';
 import { findManifest } from '../app-bridge/app-rights.ts';
 import { clearExternalRootCache } from '../app-bridge/entry.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
@@ -82,7 +82,7 @@ export function registerChannels(): void {
       .then(() => sleep(readyAfterLoadMs))
       .then(() => {
         noteFramedPageReady(document);
-        replayPushes(document.appId);
+        onAppShown(document.appId);
         return followDeclaredJobs(document.appId);
       })
       .catch((error) => console.warn(`[app-frames] jobs of ${document.appId}:`, error));

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { firstConfig, patchConfig } from './engine-config.ts';
-import type { KivoAgentEvent, RunEndedEvent } from './events.ts';
+import type { ErrorEvent, KivoAgentEvent, RunEndedEvent } from './events.ts';
 import { noFiles } from './files/file-limit.ts';
 import type {
   CreateKivoAgentEngine,
@@ -158,6 +158,7 @@ class Engine implements KivoAgentEngine {
       const loop = new RunLoop({
         run,
         message: request.message,
+        earlierMessages: request.earlierMessages,
         runId,
         route,
         model: createModel(route, this.#limits),
@@ -432,6 +433,7 @@ class Engine implements KivoAgentEngine {
     this.#scheduler.schedule(request, appId);
   removeJob = async (scheduleId: string, appId: string) =>
     this.#scheduler.remove(scheduleId, appId);
+  listJobPreauths = async (appId: string) => this.#scheduler.listPreauths(appId);
   removeAppJobs = async (appId: string) => this.#scheduler.removeAll(appId);
 
   /** The prompt comes from the app, so it runs with the restricted tools of `app-chat`. */
@@ -454,14 +456,19 @@ class Engine implements KivoAgentEngine {
       },
       ...(context !== undefined && { appData: { context } }),
     };
-    let failure = '';
+    let failure: ErrorEvent | undefined;
+    let hasBegun = false;
     for await (const event of this.run(request)) {
-      if (event.type === 'error') failure = event.error;
+      if (event.type === 'error') failure = event;
       if (event.type !== 'run_ended') continue;
       onEnded?.(event);
       if (event.reason === 'completed') return event.finalText;
+      hasBegun = event.stats.outputTokens > 0 || event.stats.toolCalls > 0;
     }
-    throw new Error(failure || 'The run was stopped.');
+    if (!failure) throw new Error('The run was stopped.');
+    // What the model has begun may have had effects, which must not happen twice.
+    const isTransient = failure.recoverable && !hasBegun;
+    throw new ModelError(failure.code, failure.error, { isTransient });
   }
 
   async dispose(): Promise<void> {

@@ -68,6 +68,8 @@ export interface RunRequest {
   runId?: string;
   /** Runs in this session instead of the app's active one. A session allows one run at a time. */
   sessionId?: string;
+  /** What the model gets of the session's earlier messages, instead of all. The log keeps them. */
+  earlierMessages?: 'summary' | 'none';
   /** Appended to the system instructions. */
   appAgentInstructions?: string;
   /** `app-chat`: what the app tells the model about itself and its data. */
@@ -597,6 +599,8 @@ export interface KivoAgentEngine {
 
   scheduleJob(request: ScheduleJobRequest, appId: string): Promise<JobReply>;
   removeJob(scheduleId: string, appId: string): Promise<JobReply>;
+  /** The tools that the app's waiting jobs may call. */
+  listJobPreauths(appId: string): Promise<ToolFingerprint[]>;
   removeAppJobs(appId: string): Promise<void>;
   upsertDomainSeed(seed: {
     appId: string;

@@ -1,11 +1,18 @@
 // Jobs that apps schedule. They persist across restarts: an overdue job runs at the next start,
-// once, however many occurrences it missed.
+// once, however many occurrences it missed. So does a job whose model could not be reached for a while.
 import { randomUUID } from 'node:crypto';
 import type { DatabaseSync } from 'node:sqlite';
 import { Cron } from 'croner';
 import { openDatabase } from '../files/database.ts';
-import type { DueJob, JobReply, PushStore, ScheduleJobRequest } from '../interface.ts';
+import type {
+  DueJob,
+  JobReply,
+  PushStore,
+  ScheduleJobRequest,
+  ToolFingerprint,
+} from '../interface.ts';
 import { messageOf } from '../message-of.ts';
+import { ModelError } from '../model/errors.ts';
 
 const schema = `CREATE TABLE IF NOT EXISTS cron_jobs (id TEXT PRIMARY KEY, name TEXT, prompt TEXT NOT NULL,
   skills TEXT, schedule_json TEXT NOT NULL, schedule_display TEXT, repeat_json TEXT,
@@ -25,6 +32,11 @@ interface Job {
   preauth_json: string | null;
 }
 
+/** The `last_status` of a job whose model could not be reached. */
+const unreached = 'unreached';
+/** The waits before such a run is tried again. A laptop wakes before its network. */
+const retryDelaysMs = [1, 5, 15].map((minutes) => minutes * 60_000);
+
 export interface SchedulerOptions {
   path: string;
   /** Runs the job and returns the answer text. */
@@ -38,15 +50,19 @@ export class Scheduler {
   readonly #database: DatabaseSync;
   /** An overdue one-time job has an entry without a timer, because it still has to run. */
   readonly #timers = new Map<string, Cron | undefined>();
+  readonly #retries = new Map<string, { count: number; timeout: NodeJS.Timeout }>();
+  /** Overdue since an earlier start, at which their model could not be reached either. */
+  readonly #lastTries = new Set<string>();
 
   constructor(options: SchedulerOptions) {
     this.#options = options;
     this.#database = openDatabase(options.path, schema);
     const jobs = this.#database
       .prepare(`SELECT * FROM cron_jobs WHERE enabled = 1 AND state = 'scheduled'`)
-      .all() as unknown as Job[];
+      .all() as unknown as (Job & { last_status: string | null })[];
     for (const job of jobs) {
       const isOverdue = job.next_run_at !== null && Date.parse(job.next_run_at) <= Date.now();
+      if (isOverdue && job.last_status === unreached) this.#lastTries.add(job.id);
       this.#arm(job);
       // The timer ignores fractions of a second, so it may still fire for a one-time job.
       const timer = this.#timers.get(job.id);
@@ -77,7 +93,7 @@ export class Scheduler {
       return { ok: false, error: `INVALID_ARGS: ${(error as Error).message}` };
     }
     if (!job.next_run_at) return { ok: false, error: 'INVALID_ARGS: this time never comes' };
-    this.#timers.get(job.id)?.stop();
+    this.#disarm(job.id);
     this.#database
       .prepare(
         `INSERT OR REPLACE INTO cron_jobs (id, prompt, schedule_json, schedule_display, created_at,
@@ -99,8 +115,7 @@ export class Scheduler {
       .prepare('DELETE FROM cron_jobs WHERE id = ? AND app_id = ?')
       .run(scheduleId, appId);
     if (changes === 0) return { ok: false, error: 'NOT_FOUND: this app has no such schedule' };
-    this.#timers.get(scheduleId)?.stop();
-    this.#timers.delete(scheduleId);
+    this.#disarm(scheduleId);
     return { ok: true, scheduleId };
   }
 
@@ -109,9 +124,16 @@ export class Scheduler {
     for (const { id } of jobs) this.remove(String(id), appId);
   }
 
+  /** The tools that the app's waiting jobs may call. */
+  listPreauths(appId: string): ToolFingerprint[] {
+    return this.#database
+      .prepare(`SELECT preauth_json FROM cron_jobs WHERE app_id = ? AND state = 'scheduled'`)
+      .all(appId)
+      .flatMap(({ preauth_json }) => JSON.parse(String(preauth_json ?? '[]')));
+  }
+
   close(): void {
-    for (const timer of this.#timers.values()) timer?.stop();
-    this.#timers.clear();
+    for (const id of this.#timers.keys()) this.#disarm(id);
     this.#database.close();
   }
 
@@ -119,6 +141,20 @@ export class Scheduler {
     return this.#database
       .prepare('SELECT * FROM cron_jobs WHERE app_id = ? AND idempotency_key = ?')
       .get(appId, key) as Job | undefined;
+  }
+
+  #disarm(id: string) {
+    this.#timers.get(id)?.stop();
+    this.#timers.delete(id);
+    this.#endWait(id);
+  }
+
+  /** Returns how often the job was tried again. */
+  #endWait(id: string): number {
+    const { count = 0, timeout } = this.#retries.get(id) ?? {};
+    clearTimeout(timeout);
+    this.#retries.delete(id);
+    return count;
   }
 
   #arm(job: Job) {
@@ -130,6 +166,8 @@ export class Scheduler {
 
   async #fire(job: Job) {
     if (!this.#timers.has(job.id)) return;
+    const timer = this.#timers.get(job.id);
+    const retryCount = this.#endWait(job.id);
     // The timer ignores fractions of a second, so a one-time job's moment may still lie ahead.
     const isOneTime = patternOf(job) instanceof Date;
     if (isOneTime) this.#timers.get(job.id)?.stop();
@@ -138,23 +176,31 @@ export class Scheduler {
     const preauth = job.preauth_json ? JSON.parse(job.preauth_json) : [];
     const { app_id: appId, prompt } = job;
     const work = this.#options.runJob({ appId, prompt, context, preauth });
+    let isUnreached = false;
     const outcome = await work.then(
       (text) => ({ status: 'success', text }),
-      (error) => ({
-        status: 'error',
-        error: messageOf(error),
-      }),
+      (error) => {
+        isUnreached = error instanceof ModelError && error.isTransient;
+        return { status: 'error', error: messageOf(error) };
+      },
     );
     // The engine may have been disposed, or the job removed, while it ran.
     if (!this.#timers.has(job.id)) return;
+    const lastStatus = isUnreached ? unreached : outcome.status;
     this.#database
       .prepare('UPDATE cron_jobs SET last_run_at = ?, last_status = ?, last_error = ? WHERE id = ?')
-      .run(firedAt, outcome.status, 'error' in outcome ? outcome.error : null, job.id);
-    const next = isOneTime ? null : (nextRun(job)?.toISOString() ?? null);
-    // The job may have been given another time while it ran.
-    this.#database
-      .prepare('UPDATE cron_jobs SET next_run_at = ?, state = ? WHERE id = ? AND schedule_json = ?')
-      .run(next, next ? 'scheduled' : 'completed', job.id, job.schedule_json);
+      .run(firedAt, lastStatus, 'error' in outcome ? outcome.error : null, job.id);
+    const isReplaced = this.#timers.get(job.id) !== timer;
+    const delayMs = retryDelaysMs[retryCount];
+    if (isUnreached && !isReplaced && delayMs) {
+      const tryAgain = () => (isOneTime ? this.#fire(job) : timer?.trigger());
+      const timeout = setTimeout(tryAgain, delayMs).unref();
+      this.#retries.set(job.id, { count: retryCount + 1, timeout });
+      return;
+    }
+    // One that was never tried at a later start stays due for that.
+    const isLastTry = this.#lastTries.delete(job.id);
+    if (!isReplaced && (!isUnreached || isLastTry)) this.#settle(job, isOneTime);
     this.#options.pushStore?.add({
       app_id: job.app_id,
       schedule_id: job.id,
@@ -163,6 +209,13 @@ export class Scheduler {
       fired_at: firedAt,
     });
     this.#options.onPushWaiting?.(job.app_id);
+  }
+
+  #settle(job: Job, isOneTime: boolean) {
+    const next = isOneTime ? null : (nextRun(job)?.toISOString() ?? null);
+    this.#database
+      .prepare('UPDATE cron_jobs SET next_run_at = ?, state = ? WHERE id = ?')
+      .run(next, next ? 'scheduled' : 'completed', job.id);
   }
 }
 
