@@ -15,13 +15,17 @@ const fontBlock = styleBlock(
     .join('\n'),
 );
 
+const isOurs = (name: string) => name.startsWith('--kivo-');
+const isCommon = (name: string) => !isOurs(name);
+
 // Light is the default; the host selects a theme with a class on the root element. A page that says
-// whether it is light or dark keeps to that.
+// whether it is light or dark keeps to that, and to colours of its own with names such as `--accent`.
 const themeBlock = styleBlock(
   'kivo-theme',
-  `:where(:root){color-scheme:light}:where(:root.dark){color-scheme:dark}
-:root{${declarations(LIGHT_THEME_TOKENS)}}
-:root.dark{${declarations(DARK_THEME_TOKENS)}}`,
+  `:where(:root){color-scheme:light;${declarations(LIGHT_THEME_TOKENS, isCommon)}}
+:where(:root.dark){color-scheme:dark;${declarations(DARK_THEME_TOKENS, isCommon)}}
+:root{${declarations(LIGHT_THEME_TOKENS, isOurs)}}
+:root.dark{${declarations(DARK_THEME_TOKENS, isOurs)}}`,
 );
 
 const toolkitBlock = styleBlock('kivo-toolkit', toolkitStyles);
@@ -34,8 +38,12 @@ function styleBlock(id: string, styles: string): string {
   return `<style id="${id}">\n${styles}\n</style>`;
 }
 
-function declarations(tokens: Readonly<Record<string, string>>): string {
+function declarations(
+  tokens: Readonly<Record<string, string>>,
+  isWanted: (name: string) => boolean,
+): string {
   return Object.entries(tokens)
+    .filter(([name]) => isWanted(name))
     .map(([name, value]) => `${name}:${value}`)
     .join(';');
 }

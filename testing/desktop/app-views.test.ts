@@ -58,6 +58,15 @@ test.each([
   await expect.poll(read).toBe(scheme);
 });
 
+test('a colour of an app’s own wins over one of the dark theme with the same name', async () => {
+  const appId = 'app.local.colourful';
+  writeApp(desktop, appId, { 'index.html': '<style>:root { --accent: #0f766e }</style>' });
+  const page = await openApp(desktop, appId);
+  await page.locator('html.dark').waitFor();
+  const read = "getComputedStyle(document.documentElement).getPropertyValue('--accent')";
+  expect(await page.evaluate(read)).toBe('#0f766e');
+});
+
 test('a page gets its context after every load, keeps its state, and stays in its app', async () => {
   const appId = 'app.local.context';
   const html = `<h1>Hello</h1><script>
