@@ -33,6 +33,7 @@ export class DatabaseProcess {
       execArgv: ['--no-warnings'],
       serialization: 'advanced',
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+      windowsHide: true,
     });
     this.#child.on('message', (message: StatementOutcome | DamagedFile) => {
       if ('kind' in message) reportDamagedFile(message);

@@ -2,11 +2,14 @@
 import { cpSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { publicKeyOf } from '@kivostrell/desktop-runtime/updates/signature';
+import { messageOf } from '../../contracts/message-of.ts';
+import { fetchPortableGit } from '../release/fetch-portable-git.ts';
 import { run } from '../run-program.ts';
 import { buildInstallation, packInstallation } from './archive.ts';
 import { root } from './bundle.ts';
 import { buildMacRelease } from './mac.ts';
 import { type Release, readProjectVersion } from './program-folder.ts';
+import { buildWindowsRelease } from './windows.ts';
 
 const outDir = join(root, 'release');
 /** The service addresses to build in, which excludes a developer's model or page server. */
@@ -30,14 +33,18 @@ export async function runPackageCommand(): Promise<void> {
     release.settings.KIVOSTRELL_UPDATE_KEY = publicKeyOf(key);
   }
   if (env.KIVOSTRELL_CATALOG_URL) release.catalogDir = fetchCatalog();
-  if (platform === 'win32') run('node', ['scripts/release/fetch-portable-git.ts']);
-
   console.log(`Packaging ${release.version} …`);
   if (platform === 'darwin') {
     const signing = { identity: env.MAC_SIGNING_IDENTITY, notaryProfile: env.MAC_NOTARY_PROFILE };
     await buildMacRelease(outDir, release, signing);
   } else {
-    await packInstallation(await buildInstallation(outDir, release), release.version);
+    await fetchPortableGit(join(root, 'resources', 'git')).catch((error) =>
+      console.warn(`The Windows package gets no Git bash: ${messageOf(error)}`),
+    );
+    await buildWindowsRelease(outDir, release);
+    // Last, so that the installation that stays unpacked runs on this machine.
+    if (platform === 'linux')
+      await packInstallation(await buildInstallation(outDir, release), release.version);
   }
   if (release.catalogDir) rmSync(release.catalogDir, { recursive: true });
   for (const name of readdirSync(outDir)) console.log(join('release', name));

@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { BundleInstaller } from '@kivostrell/desktop-runtime/updates/bundle-installer';
 import { sha512Of } from '@kivostrell/desktop-runtime/updates/download';
 import { parseFeed } from '@kivostrell/desktop-runtime/updates/feed';
@@ -26,10 +26,14 @@ test('both processors get a signed bundle, and the fallback can swap one for an 
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const writeLast = (...args: string[]) => writeFileSync(args.at(-1) ?? '', args.join());
   const { calls, detached } = fakeTools({
-    npm: (_verb, node = '', _flag, project = '') => {
-      const bin = join(project, 'node_modules', node.replace(/@.*/, ''), 'bin');
-      writeFiles(bin, { node: `#!/bin/sh\nexec '${process.execPath}' "$@"\n` });
-      execFileSync('chmod', ['+x', join(bin, 'node')]);
+    npm: (_verb, _flag, project = '') => {
+      if (basename(project) === 'node') {
+        const bin = join(project, 'node_modules', 'node-darwin', 'bin');
+        writeFiles(bin, { node: `#!/bin/sh\nexec '${process.execPath}' "$@"\n` });
+        execFileSync('chmod', ['+x', join(bin, 'node')]);
+        return;
+      }
+      mkdirSync(join(project, 'node_modules'));
       for (const name of readdirSync(join(root, 'node_modules'))) {
         symlinkSync(join(root, 'node_modules', name), join(project, 'node_modules', name));
       }

@@ -16,26 +16,31 @@ async function publish(): Promise<void> {
   const folder = positionals[0] ?? 'release';
   const { OSS_PREFIX: storage, KIVOSTRELL_UPDATE_URL: base } = process.env;
   if (!storage || !base) throw new Error('OSS_PREFIX and KIVOSTRELL_UPDATE_URL must be set');
-  const betaFeed = readdirSync(folder).find((name) => /^beta.*\.yml$/.test(name));
-  if (!betaFeed) throw new Error(`${folder} has no feed: run "npm run package" first`);
-  const text = readFileSync(join(folder, betaFeed), 'utf8');
-  const { version, files } = parseFeed(text);
-  const tag = (values.tag || `v${version}`).replace(/^refs\/tags\//, '');
-  if (/[/\\]/.test(tag)) throw new Error('tag name must not contain path separators');
-  const stableFeeds = values.stable ? [betaFeed.replace('beta', 'latest')] : [];
-  const feeds = [`${tag}-${betaFeed}`, betaFeed, ...stableFeeds];
-  const unsafe = [...feeds, ...files.map(({ url }) => url)].find((name) => /[/\\]|\.\./.test(name));
-  if (unsafe) throw new Error(`refusing to publish the file name ${unsafe}`);
-
+  const betaFeeds = readdirSync(folder).filter((name) => /^beta.*\.yml$/.test(name));
+  if (betaFeeds.length === 0) throw new Error(`${folder} has no feed: run "npm run package" first`);
   const upload = (source: string, name: string) =>
     systemTools.run('ossutil', ['cp', join(folder, source), `${storage}/${name}`, '--force']);
-  // The feeds go last, so that no desktop is offered a file that isn't there.
-  for (const { url } of files) await upload(url, url);
-  for (const name of feeds) {
-    await upload(betaFeed, name);
-    const published = await fetch(`${base.replace(/(?<!\/)\/+$/, '')}/${encodeURIComponent(name)}`);
-    if ((await published.text()) !== text) throw new Error(`${name} is not served as uploaded`);
-    console.log(`Published ${name}`);
+  // One for each system that the release was built for.
+  for (const betaFeed of betaFeeds) {
+    const text = readFileSync(join(folder, betaFeed), 'utf8');
+    const { version, files } = parseFeed(text);
+    const tag = (values.tag || `v${version}`).replace(/^refs\/tags\//, '');
+    if (/[/\\]/.test(tag)) throw new Error('tag name must not contain path separators');
+    const stableFeeds = values.stable ? [betaFeed.replace('beta', 'latest')] : [];
+    const feeds = [`${tag}-${betaFeed}`, betaFeed, ...stableFeeds];
+    const names = [...feeds, ...files.map(({ url }) => url)];
+    const unsafe = names.find((name) => /[/\\]|\.\./.test(name));
+    if (unsafe) throw new Error(`refusing to publish the file name ${unsafe}`);
+
+    // The feeds go last, so that no desktop is offered a file that isn't there.
+    for (const { url } of files) await upload(url, url);
+    for (const name of feeds) {
+      await upload(betaFeed, name);
+      const address = `${base.replace(/(?<!\/)\/+$/, '')}/${encodeURIComponent(name)}`;
+      const published = await fetch(address);
+      if ((await published.text()) !== text) throw new Error(`${name} is not served as uploaded`);
+      console.log(`Published ${name}`);
+    }
   }
 }
 

@@ -6,6 +6,8 @@ import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { fakeTools } from '../../testing/fake-tools.ts';
 import { releaseTinyVersion, startReleaseSite } from '../../testing/release-site.ts';
 import { readFiles, writeFiles } from '../../testing/sample-package.ts';
+import { createInstallation, packInstallation } from '../package/archive.ts';
+import { windowsTarget } from '../package/windows.ts';
 import { fetchPortableGit } from './fetch-portable-git.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'release-tools-'));
@@ -55,6 +57,8 @@ test('a release reaches the beta channel only, with a history copy of its feed',
   onTestFinished(async () => void (await site.close()));
   const release = join(folder, 'release');
   await releaseTinyVersion(release, '1.2.0');
+  const { installation } = createInstallation(release, '1.2.0', 'win32');
+  await packInstallation(installation, '1.2.0', 1, windowsTarget);
   writeFiles(folder, { 'bin/ossutil': '#!/bin/sh\ncp "$2" "$3"\n' });
   chmodSync(join(folder, 'bin/ossutil'), 0o755);
   const PATH = join(folder, 'bin') + delimiter + process.env.PATH;
@@ -63,9 +67,12 @@ test('a release reaches the beta channel only, with a history copy of its feed',
 
   expect((await publish('refs/tags/a/b')).output).toContain('must not contain path separators');
   expect((await publish('refs/tags/v1.2.0')).status).toBe(0);
-  expect(readdirSync(site.folder).filter((name) => name.endsWith('.yml'))).toEqual([
+  expect(readdirSync(site.folder).filter((name) => !name.endsWith('.tar.gz'))).toEqual([
+    'KivoStrell-1.2.0-windows.zip',
     'beta-linux.yml',
+    'beta.yml',
     'v1.2.0-beta-linux.yml',
+    'v1.2.0-beta.yml',
   ]);
   site.overrides.set('beta-linux.yml', () => new Response('version: 1.1.0'));
   expect((await publish('v1.2.0')).output).toContain('is not served as uploaded');
