@@ -166,7 +166,8 @@ const ways: [string, questions: number, put: () => Promise<unknown>][] = [
 test.each(ways)('an app that is %s runs programs after %i questions', async (_, questions, put) => {
   await useInstallFolders();
   const message = vi.fn(async () => ({ button: 1 }));
-  setDesktop({ dialogs: { message } } as unknown as Desktop);
+  const typing = { pause: async () => {} };
+  setDesktop({ dialogs: { message }, typing } as unknown as Desktop);
   onTestFinished(async () => {
     setDesktop(undefined);
     await endAppProcesses(appId);

@@ -60,6 +60,7 @@ beforeEach(async () => {
   loaded.length = 0;
   const views = [page(2, `kivostrell://apps/${appId}/x.html`), page(3, 'kivostrell://apps/other/')];
   setDesktop({
+    typing: { lastAt: Number.NEGATIVE_INFINITY },
     windows: [{ page: page(1, 'kivostrell://shell/'), views: views.map((page) => ({ page })) }],
   } as unknown as Desktop);
 });

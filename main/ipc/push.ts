@@ -1,6 +1,7 @@
 import type { Pushes } from '../../contracts/ipc/index.ts';
 import { isTrialCopyId } from '../../contracts/package/trial-copy-id.ts';
 import { isRecord } from '../../contracts/records.ts';
+import { findDesktop } from '../core/desktop.ts';
 import { getMainWindow } from '../core/main-window.ts';
 
 /**
@@ -14,4 +15,17 @@ export function pushToShell<C extends keyof Pushes>(channel: C, payload: Pushes[
   } catch (error) {
     console.warn(`[ipc] push on '${channel}' failed:`, error);
   }
+}
+
+/**
+ * For a question that opens a dialog there, which takes the keyboard: waits until the user pauses in
+ * typing. By then the question may be settled.
+ */
+export async function askInShell<C extends keyof Pushes>(
+  channel: C,
+  payload: Pushes[C],
+  isOpen: () => boolean,
+): Promise<void> {
+  await findDesktop()?.typing.pause();
+  if (isOpen()) pushToShell(channel, payload);
 }

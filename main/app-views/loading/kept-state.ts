@@ -38,7 +38,7 @@ export async function readStateInPause(entry: AppViewEntry): Promise<KeptState |
   if (!(await readKeptState(entry))) return undefined;
   const pause = entry.page.run(callSource(untilTypingPauses, TYPING_PAUSE_MS));
   await withTimeout(pause, MAX_TYPING_MS, 'typing pause').catch(() => {});
-  entry.page.holdKeys();
+  await entry.page.holdKeys();
   return readKeptState(entry);
 }
 

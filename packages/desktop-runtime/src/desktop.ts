@@ -38,6 +38,7 @@ import { DesktopDialogs } from './surfaces/dialogs.ts';
 import { NativeSurfaces } from './surfaces/native-surfaces.ts';
 import { openWithSystem, showInFolder } from './surfaces/open-external.ts';
 import { completeTheme } from './surfaces/theme.ts';
+import { TypingWatch } from './typing-watch.ts';
 import { DesktopView } from './view.ts';
 import { Window } from './window.ts';
 
@@ -70,6 +71,7 @@ class RunningDesktop
   readonly dialogs: DesktopDialogs;
   readonly bluetooth = new CompositorBluetooth(() => this.#frontWindow().compositor);
   readonly power = new PowerWatch();
+  readonly typing = new TypingWatch();
   readonly crashFolder: string;
   isQuitting = false;
   #quitting: Promise<void> | undefined;
@@ -101,7 +103,7 @@ class RunningDesktop
     };
     this.receiver = options.messages;
     this.#surfaces = new NativeSurfaces(options.testRelayFile !== undefined);
-    this.dialogs = new DesktopDialogs(this.#surfaces, () => this.#frontWindow());
+    this.dialogs = new DesktopDialogs(this.#surfaces, () => this.#frontWindow(), this.typing);
     this.clipboard = new DesktopClipboard(() => this.#frontWindow());
     this.#theme = completeTheme(options.theme ?? { mode: 'light' });
     const { name, version } = options;
@@ -303,7 +305,10 @@ class RunningDesktop
 
   #createPage(options: PageOptions = {}): DesktopPage {
     const session = (options.session as PartitionSession) ?? this.defaultSession;
-    return new DesktopPage(this, session, options);
+    const page = new DesktopPage(this, session, options);
+    page.on('key', (key) => this.typing.noteKey(key));
+    page.on('pointer-down', () => this.typing.noteClick());
+    return page;
   }
 
   #createCompositor(): Compositor {

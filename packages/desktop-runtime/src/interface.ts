@@ -128,6 +128,7 @@ export interface Desktop extends Listens<ApplicationEvents> {
   readonly dialogs: Dialogs;
   readonly bluetooth: Bluetooth;
   readonly power: Listens<PowerEvents>;
+  readonly typing: Typing;
 
   createWindow(options: WindowOptions): DesktopWindow;
   /** Creates a view that is not attached to a window yet; its page can already load. */
@@ -489,8 +490,8 @@ export interface Page extends Listens<PageEvents> {
    * Undefined if the page doesn't answer.
    */
   readState(): Promise<PageState | undefined>;
-  /** What the user types from here on waits for the next page. Call it before `readState`. */
-  holdKeys(): void;
+  /** What the user types from here on waits for the next page. Await it before `readState`. */
+  holdKeys(): Promise<void>;
   /** The next load brings this state back, if it has the same address. */
   restoreState(state: PageState): void;
   stop(): void;
@@ -730,6 +731,17 @@ export interface MenuItem {
   isChecked?: boolean;
   items?: readonly MenuItem[];
   click?: (window: DesktopWindow | undefined) => void;
+}
+
+/** Of the user, in whichever page. */
+export interface Typing {
+  /** The last key, by `performance.now()`. */
+  readonly lastAt: number;
+  /**
+   * Settles once the user pauses. Wait for it before a page opens a dialog that nobody has asked for,
+   * since that takes the keyboard. Message boxes wait by themselves.
+   */
+  pause(): Promise<void>;
 }
 
 export interface Dialogs {

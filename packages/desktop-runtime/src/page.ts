@@ -273,9 +273,9 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     return waitForAnswer(state);
   }
 
-  holdKeys(): void {
+  async holdKeys(): Promise<void> {
     const compositor = this.#compositor;
-    compositor?.run({ do: 'hold-keys', id: this.id });
+    await compositor?.runAndWait({ do: 'hold-keys', id: this.id });
     const passOn = () => {
       clearTimeout(timer);
       off?.();

@@ -157,16 +157,19 @@ export class Compositor extends Listeners<{
     });
   }
 
+  /** Like `run`, and settles once the command has taken effect. */
+  runAndWait(command: Command): Promise<unknown> {
+    return this.command('Runtime.evaluate', { expression: runText(command), awaitPromise: true });
+  }
+
   /** Gives a view the keyboard focus for the duration of the task; tasks run one at a time. */
   lendFocus<T>(id: number, task: () => Promise<T>): Promise<T> {
-    const runAndWait = (command: Command) =>
-      this.command('Runtime.evaluate', { expression: runText(command), awaitPromise: true });
     const result = this.#lastFocusLoan.then(async () => {
-      await runAndWait({ do: 'borrow-focus', id });
+      await this.runAndWait({ do: 'borrow-focus', id });
       try {
         return await task();
       } finally {
-        await runAndWait({ do: 'return-focus' }).catch(() => {});
+        await this.runAndWait({ do: 'return-focus' }).catch(() => {});
       }
     });
     this.#lastFocusLoan = result.catch(() => {});

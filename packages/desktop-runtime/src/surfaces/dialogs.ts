@@ -7,6 +7,7 @@ import type {
   MessageBoxOptions,
   OpenDialogOptions,
   SaveDialogOptions,
+  Typing,
 } from '../interface.ts';
 import type { Window } from '../window.ts';
 import type { NativeSurfaces } from './native-surfaces.ts';
@@ -22,11 +23,13 @@ interface ChooseOptions {
 export class DesktopDialogs implements Dialogs {
   #surfaces: NativeSurfaces;
   #findWindow: () => Window;
+  #typing: Typing;
   #lastFolder = homedir();
 
-  constructor(surfaces: NativeSurfaces, findWindow: () => Window) {
+  constructor(surfaces: NativeSurfaces, findWindow: () => Window, typing: Typing) {
     this.#surfaces = surfaces;
     this.#findWindow = findWindow;
+    this.#typing = typing;
   }
 
   async message(
@@ -40,10 +43,11 @@ export class DesktopDialogs implements Dialogs {
     if (signal?.aborted) return unanswered;
     let isClosed = false;
     const answer = await this.#surfaces.show('message-box', options, async () => {
-      const given = await window.compositor.askUser<'message-box'>(
-        (request) => ({ do: 'message-box', request, options }),
-        signal,
-      );
+      await this.#typing.pause();
+      const ask = (request: number) => ({ do: 'message-box', request, options }) as const;
+      const given = signal?.aborted
+        ? undefined
+        : await window.compositor.askUser<'message-box'>(ask, signal);
       isClosed = given === undefined || signal?.aborted === true;
       return given ?? { button: cancelled };
     });
