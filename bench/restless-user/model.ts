@@ -32,6 +32,11 @@ export function startRestlessModel(): Promise<ModelServer> {
       if (fate === 'slow') await Promise.race([sleep(4000), closed]);
       if (fate === 'refused') return { status: 400, error: `refused ${tag}` };
       if (fate === 'hangs') return { text: `${tag} begins`, end: 'stall' };
+      const hasAsked = JSON.stringify(body.messages.at(-1)).includes('tool_result');
+      if (fate === 'asks' && !hasAsked) {
+        await Promise.race([sleep(4000), closed]);
+        return { tools: [{ name: 'diary__add', input: {} }] };
+      }
       if (fate === 'breaks') return { text: `${tag} breaks`, end: 'cut' };
       return { text: `answer to ${tag}` };
     },
