@@ -55,6 +55,9 @@ export const TOOL_DISPLAY_NAMES = defineTexts({
   memory_save: { en: '💾 Saving memory', zh: '💾 保存记忆' },
   memory_search: { en: '🧠 Searching memory', zh: '🧠 搜索记忆' },
   memory_forget: { en: '🧠 Forgetting', zh: '🧠 忘记内容' },
+  schedule_task: { en: '⏰ Scheduling a task', zh: '⏰ 安排任务' },
+  schedule_list: { en: '⏰ Looking at scheduled tasks', zh: '⏰ 查看已安排的任务' },
+  schedule_cancel: { en: '⏰ Cancelling a task', zh: '⏰ 取消任务' },
   read_docs: { en: '📚 Reading docs', zh: '📚 查阅文档' },
   session_status: { en: '📊 Session status', zh: '📊 会话状态' },
 });

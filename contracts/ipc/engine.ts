@@ -158,6 +158,8 @@ export interface EnginePushes {
   'kivoagent:status-changed': UiEngineStatus;
   'kivoagent:bootstrap': DesktopProviderBootstrap;
   'kivoagent:app-installed': KivoAgentAppInstalledEvent;
+  /** The main chat's agent is to do now what the user has had it schedule. */
+  'kivoagent:task-due': { task: string };
 }
 
 declare module './index.ts' {
@@ -178,6 +180,7 @@ export const engineApi = {
   kivoagentConfirmAction: call('kivoagent:confirm-action'),
   onKivoAgentEvent: on('kivoagent:event'),
   kivoagentOnAppInstalled: on('kivoagent:app-installed'),
+  kivoagentOnTaskDue: on('kivoagent:task-due'),
   kivoagentInjectSyntheticToolTurn: call('kivoagent:inject-synthetic-tool-turn'),
   kivoagentSessionList: call('kivoagent:session-list'),
   kivoagentSessionHistory: call('kivoagent:session-history'),

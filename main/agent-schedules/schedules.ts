@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import type { DueJob, JobReply, RunEndedEvent } from '@kivostrell/kivoagent';
 import type { ActionReply } from '../../contracts/app-bridge/actions.ts';
 import { BridgeError } from '../../contracts/app-bridge/errors.ts';
+import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import { MAX_SIDE_EFFECT_TAG_LENGTH } from '../../contracts/ipc/runtime.ts';
 import {
   type AgentScheduleRequest,
@@ -26,6 +27,7 @@ import { MAX_CHAIN_MS } from '../runtime/recursion-fuse.ts';
 import { getAdmission, getWakeManager } from '../runtime/services.ts';
 import { forgetApprovals, isApproved, isPreauthorized, listApprovals } from './approvals.ts';
 import { findDeclaration } from './cron-fingerprint.ts';
+import { deliverDueTasks } from './main-chat-tasks.ts';
 import { askForPreauth, listPreauthRequests } from './preauth-requests.ts';
 
 const permission = 'agent_push';
@@ -138,6 +140,8 @@ export async function guardJob(
   run: (onEnded: (event: RunEndedEvent) => void) => Promise<string>,
 ): Promise<string> {
   const { appId, prompt, context } = job;
+  // The result goes to the chat, which then does the task itself.
+  if (appId === MAIN_CHAT_APP_ID) return prompt;
   if (!existsSync(getAppContainerDir(appId))) {
     await removeAppSchedules(appId);
     throw new Error('NOT_FOUND: the app has been deleted');
@@ -166,6 +170,7 @@ export async function guardJob(
 
 export async function replayPendingPushesForApp(appId: string): Promise<void> {
   const store = getPushStore();
+  if (store && appId === MAIN_CHAT_APP_ID) return deliverDueTasks(store);
   if (store) await replayPendingPushes(store, getWakeManager(), appId);
 }
 

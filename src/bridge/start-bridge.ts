@@ -8,11 +8,13 @@ import { initListener } from './event-listener.ts';
 import { readPersistedRuns, writePersistedRuns } from './persisted-runs.ts';
 import { declineDisplacedConfirmations } from './questions.ts';
 import { runs, sendKivoAgentFeedback } from './run-dispatch.ts';
+import { initScheduledTaskListener } from './scheduled-tasks.ts';
 import { sendWaitingMessages } from './send-message.ts';
 
 export function startBridge(): void {
   initListener();
   initCommandApprovalListener();
+  initScheduledTaskListener();
   initAppHealthListener(sendKivoAgentFeedback);
   initDebugTriggerListener(sendKivoAgentFeedback);
   declineDisplacedConfirmations();

@@ -148,3 +148,21 @@ test('a repeated send stays in the draft, and a reload closes a permission reque
   await see('Online');
   expect(await shell.getByRole('radio').count()).toBe(0);
 });
+
+test('the agent does what it was asked to do later, even if the program was closed then', async () => {
+  const soon = () => new Date(Date.now() + 2000).toISOString();
+  model = await startModelServer({
+    turns: (_request, index) =>
+      [
+        { tools: [{ name: 'schedule_task', input: { task: 'Call the user to tea', at: soon() } }] },
+        { text: 'I will.' },
+        { text: 'Your tea is ready.' },
+      ][index] ?? { status: 400 },
+  });
+  desktop = await openScriptedChat(model);
+  await say(desktop.shell, 'Call me to tea in a moment');
+  await see('I will.');
+  await restart();
+  await see('It is time for this scheduled task: Call the user to tea');
+  await see('Your tea is ready.');
+});

@@ -119,6 +119,16 @@ export class Scheduler {
     return { ok: true, scheduleId };
   }
 
+  /** Those that are still to come, the next one first. */
+  list(appId: string): { id: string; prompt: string; schedule: string; nextRunAt: string }[] {
+    return this.#database
+      .prepare(
+        `SELECT id, prompt, schedule_display AS schedule, next_run_at AS nextRunAt FROM cron_jobs
+         WHERE app_id = ? AND state = 'scheduled' ORDER BY next_run_at`,
+      )
+      .all(appId) as never;
+  }
+
   removeAll(appId: string): void {
     const jobs = this.#database.prepare('SELECT id FROM cron_jobs WHERE app_id = ?').all(appId);
     for (const { id } of jobs) this.remove(String(id), appId);

@@ -69,7 +69,7 @@ export const memoryTools = [saveTool, ...recallTools];
 const refusal = failed('Your memory was not changed: the user has not allowed it.');
 
 /** What is remembered returns in every later conversation, so a stranger's text must not decide on it. */
-async function mayChange(call: ToolCall, title: string, change: string, text: string) {
+export async function mayChange(call: ToolCall, title: string, change: string, text: string) {
   if (!call.heldText.has()) return true;
   const description = inLocale(
     call.request,

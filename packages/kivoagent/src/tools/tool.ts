@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import type { KivoAgentEvent, OpPhase } from '../events.ts';
 import type { EngineOptions, LLMToolDefinition, RunRequest } from '../interface.ts';
+import type { Scheduler } from '../jobs/scheduler.ts';
 import type { MemoryStore } from '../memory/memory-store.ts';
 import type { HeldText } from '../run/held-text.ts';
 import type { OutsideWrite } from './outside-files.ts';
@@ -33,6 +34,7 @@ export interface ToolRun {
   signal: AbortSignal;
   host: EngineOptions;
   memory: MemoryStore;
+  jobs: Pick<Scheduler, 'schedule' | 'list' | 'remove'>;
   emit(event: KivoAgentEvent): void;
   /** Files for the user, listed at the end of the answer. */
   outbox: { filePath: string; fileName: string }[];

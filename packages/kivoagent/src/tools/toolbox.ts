@@ -12,6 +12,8 @@ import { fileTools, writingTools } from './files.ts';
 import type { InstalledAppTools } from './installed-apps.ts';
 import { mayLeaveFolder, notAllowed } from './limits.ts';
 import { memoryTools, recallTools } from './memory.ts';
+import { mainChatId } from './places.ts';
+import { scheduleTools } from './schedule.ts';
 import { type EngineTool, failed } from './tool.ts';
 
 const dataOperations = Object.keys(appDataTools) as (keyof typeof appDataTools)[];
@@ -26,6 +28,7 @@ const groups: readonly [isOffered: (host: EngineOptions) => unknown, tools: Engi
     (host) => host.appDataProvider?.[name],
     [appDataTools[name]],
   ]),
+  [(host) => host.pushStore, scheduleTools],
   [(host) => host.debugProvider, debugTools],
   [(host) => host.appProbeProvider, probeTools],
 ];
@@ -33,7 +36,10 @@ const groups: readonly [isOffered: (host: EngineOptions) => unknown, tools: Engi
 export const ownTools: readonly EngineTool[] = groups.flatMap(([, tools]) => tools);
 
 /** They stay in the run's own folder, or ask themselves, and note whose text they read. */
-const harmless = [...fileTools, docsTool, ...askTools, ...memoryTools, ...writingTools];
+const harmless = [
+  ...[...fileTools, docsTool, ...writingTools],
+  ...[...askTools, ...memoryTools, ...scheduleTools],
+];
 const notesItself = [...harmless, syntaxTool, ...terminalTools];
 
 /** Asks before a call that strangers may be behind, and notes that its answer may be a stranger's text. */
@@ -83,7 +89,12 @@ export async function toolsFor(
     const { name } = tool.definition;
     if (!tools.has(name)) tools.set(name, tool);
   }
-  const leftOut = [...(isUnattended ? askTools : []), ...(hasOtherReaders ? recallTools : [])];
+  const leftOut = [
+    ...(isUnattended ? askTools : []),
+    ...(hasOtherReaders ? recallTools : []),
+    // Due tasks return to the main chat.
+    ...(context.appId === mainChatId && !isUnattended ? [] : scheduleTools),
+  ];
   for (const { definition } of leftOut) tools.delete(definition.name);
   return tools;
 }

@@ -1,0 +1,70 @@
+// What the user wants done later or again and again. A due task is handed to the main chat.
+import { z } from 'zod';
+import { mayChange } from './memory.ts';
+import { defineTool, failed, inLocale } from './tool.ts';
+
+export const scheduleTools = [
+  defineTool({
+    name: 'schedule_task',
+    description:
+      'Has you do something at a later time, once or again and again. You then get the task as a message in this chat, and the user gets a notification. It also serves for reminders.',
+    phase: 'planning',
+    input: z.object({
+      task: z
+        .string()
+        .min(1)
+        .max(4_000)
+        .describe('What to do then, in full: you may no longer know this conversation.'),
+      at: z.iso
+        .datetime({ local: true, offset: true })
+        .optional()
+        .describe('For once: a date and time, in the user’s time zone if it names none.'),
+      cron: z
+        .string()
+        .optional()
+        .describe('For again and again: a cron expression of five fields, in the user’s time.'),
+    }),
+    async run({ task, at, cron }, call) {
+      if (Boolean(at) === Boolean(cron)) return failed('Give either `at` or `cron`.');
+      const [title, change] = inLocale(
+        call.request,
+        ['Schedule this?', 'do this later as if you had asked for it'],
+        ['要安排这个任务吗？', '以后像你亲自要求的那样执行以下任务'],
+      );
+      if (!(await mayChange(call, title, change, task))) {
+        return failed('Nothing was scheduled: the user has not allowed it.');
+      }
+      const time = at ? { fireAt: new Date(at).toISOString() } : { cron: cron ?? '' };
+      const reply = call.jobs.schedule(
+        { ...time, prompt: task, responseMode: 'kivoapp_push' },
+        call.request.appId,
+      );
+      return reply.ok ? `Scheduled (id ${reply.scheduleId}).` : failed(reply.error);
+    },
+  }),
+  defineTool({
+    name: 'schedule_list',
+    description: 'Lists the tasks that are still to come.',
+    phase: 'reading',
+    input: z.object({}),
+    run(_input, { jobs, request }) {
+      const lines = jobs
+        .list(request.appId)
+        .map(
+          ({ id, prompt, schedule, nextRunAt }) =>
+            `- ${prompt} (${schedule}, next ${nextRunAt}, id ${id})`,
+        );
+      return lines.join('\n') || 'Nothing is scheduled.';
+    },
+  }),
+  defineTool({
+    name: 'schedule_cancel',
+    description: 'Cancels a scheduled task. The id comes from `schedule_list`.',
+    phase: 'planning',
+    input: z.object({ id: z.string().min(1) }),
+    run({ id }, { jobs, request }) {
+      const reply = jobs.remove(id, request.appId);
+      return reply.ok ? 'Cancelled.' : failed(reply.error);
+    },
+  }),
+];

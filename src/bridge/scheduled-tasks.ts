@@ -1,0 +1,37 @@
+// Does what the user has had the agent schedule, as a message of its own in the main chat.
+import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
+import { desktopAPI } from '../desktop-api.ts';
+import { useKivoAgentBridge } from '../store/bridge-store.ts';
+import { useChatStore } from '../store/chat/chat-store.ts';
+import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
+import { t } from '../store/translate.ts';
+import { dispatchRun, runs } from './run-dispatch.ts';
+
+export function initScheduledTaskListener(): void {
+  desktopAPI()?.kivoagentOnTaskDue?.(({ task }) => onceAnswered(() => begin(task)));
+}
+
+function begin(task: string): void {
+  const message = t('bridge.taskDue', { task });
+  useChatStore.getState().addMessage(MAIN_CHAT_BUCKET, { role: 'user', content: message });
+  void dispatchRun({
+    message,
+    appId: MAIN_CHAT_APP_ID,
+    agentId: MAIN_CHAT_BUCKET,
+    source: 'chat',
+    runContext: { source: 'main-chat' },
+  });
+}
+
+/** A message would count as the answer to the question that the chat has asked. */
+function onceAnswered(act: () => void): void {
+  if (!runs.isPaused(MAIN_CHAT_APP_ID)) {
+    act();
+    return;
+  }
+  const stop = useKivoAgentBridge.subscribe(() => {
+    if (runs.isPaused(MAIN_CHAT_APP_ID)) return;
+    stop();
+    act();
+  });
+}
