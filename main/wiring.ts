@@ -95,7 +95,12 @@ export function connectSubsystems(shutdown?: Shutdown): void {
     },
     endPrograms: (appId) =>
       Promise.all([hostProcess.endAppProcesses(appId), mcpProxy.endServer(appId)]),
-    revokeDeviceGrants: device.revokeDeviceGrants,
+    approvalStores: [
+      mcpProxy.toolApprovals,
+      agentSchedules.scheduleApprovals,
+      device.deviceApprovals,
+      feishu.chatApprovals,
+    ],
   });
   connectPorts(appLifecyclePorts, {
     findAppViews: getAppViewManager,
@@ -119,8 +124,8 @@ export function connectSubsystems(shutdown?: Shutdown): void {
       { name: 'authoring records', run: removeAppRecords },
       { name: 'replaced versions', run: removeArchive },
       { name: 'permissions', run: revokeGrants },
-      { name: 'device grants', run: device.revokeDeviceGrants },
-      { name: 'push bindings', run: feishu.revokePushBindings },
+      { name: 'device grants', run: (appId) => device.deviceApprovals.withdraw(appId) },
+      { name: 'push bindings', run: (appId) => feishu.chatApprovals.withdraw(appId) },
       { name: 'thumbnail', run: clearThumbnail },
       { name: 'update subscription', run: subscriptions.remove },
     ],

@@ -13,6 +13,27 @@ export interface AppPermissionEntry {
   updatedAt?: string;
 }
 
+/** What the user has allowed for good in answer to a question, apart from the capabilities. */
+export interface AppApproval {
+  /** Withdraws it. */
+  id: string;
+  kind:
+    | 'toolForChat'
+    | 'toolForAgent'
+    | 'toolForApp'
+    | 'toolForPrograms'
+    | 'publicTools'
+    | 'scheduledTool'
+    | 'device'
+    | 'chat';
+  /** The tool, the device or the chat. Without a tool, all those that only read. */
+  subject?: string | undefined;
+  /** The app that offers the tool. */
+  appId: string;
+  /** The app whose page may call it. */
+  callerAppId?: string | undefined;
+}
+
 export interface AppPermissionCalls {
   'app-permissions:list': (
     appId: string,
@@ -26,7 +47,9 @@ export interface AppPermissionCalls {
     ok: true;
     permission: AppPermissionEntry;
   };
-  /** Without a capability, all of the app's decisions are removed. */
+  'app-permissions:approvals': (appId: string) => { ok: true; approvals: AppApproval[] };
+  'app-permissions:withdraw': (appId: string, approvalId: string) => { ok: true };
+  /** Without a capability, all of the app's decisions and approvals are removed. */
   'app-permissions:reset': (appId: string, capability?: string) => { ok: true };
 }
 
@@ -38,4 +61,6 @@ export const appPermissionsApi = {
   appPermissionsList: call('app-permissions:list'),
   appPermissionsSet: call('app-permissions:set'),
   appPermissionsReset: call('app-permissions:reset'),
+  appPermissionsApprovals: call('app-permissions:approvals'),
+  appPermissionsWithdraw: call('app-permissions:withdraw'),
 };

@@ -22,10 +22,21 @@ export function start(): void {
   }));
   handleOrReject('app-permissions:reset', async (appId, capability) => {
     change(appId, () => getAppPermissions().reset(appId, capability));
-    if (!capability) await appAccessPorts.revokeDeviceGrants(appId);
+    if (!capability) await withdrawApprovals(appId);
+    return { ok: true };
+  });
+  handleOrReject('app-permissions:approvals', async (appId) => {
+    const lists = appAccessPorts.approvalStores.map((store) => store.list(appId));
+    return { ok: true, approvals: (await Promise.all(lists)).flat() };
+  });
+  handleOrReject('app-permissions:withdraw', async (appId, id) => {
+    await withdrawApprovals(appId, id);
     return { ok: true };
   });
 }
+
+const withdrawApprovals = (appId: string, id?: string) =>
+  Promise.all(appAccessPorts.approvalStores.map((store) => store.withdraw(appId, id)));
 
 /** What the app is doing with a right that it loses ends at once. */
 function change<T>(appId: string, decide: () => T): T {

@@ -121,7 +121,7 @@ test('a grant outlives a restart, but not its app; an edited file grants nothing
     (await startBroker(deny)).act(appId, 'device.hid.granted');
   const first = await startBroker(always);
   for (const appId of ['kept', 'deleted']) await first.act(appId, 'device.hid.choose');
-  await (await import('./entry.ts')).revokeDeviceGrants('deleted');
+  await (await import('./entry.ts')).deviceApprovals.withdraw('deleted');
   expect(await grantedAfterRestart('kept')).toHaveLength(1);
   expect(await grantedAfterRestart('deleted')).toEqual([]);
 

@@ -1,5 +1,7 @@
 // Hands each device action to its adapter. The bridge has checked the capability and the payload.
 import { DeviceError } from '../../contracts/app-bridge/device-result.ts';
+import type { AppApproval } from '../../contracts/ipc/app-permissions.ts';
+import { isText } from '../../contracts/records.ts';
 import { deviceListHandlers, pageApiHandlers } from './adapters/attached-devices.ts';
 import { bluetoothHandlers } from './adapters/bluetooth.ts';
 import { mdnsHandlers } from './adapters/mdns.ts';
@@ -58,9 +60,23 @@ export function unregisterApp(appId: string): void {
   findGrantStore()?.removeSessionGrants(appId);
 }
 
-/** An app that is installed later under the same id must not inherit anything. */
-export async function forgetApp(appId: string): Promise<void> {
+/** Those that outlast the app's page. */
+export async function listApprovals(appId: string): Promise<AppApproval[]> {
   await unlockKeys(true);
-  getGrantStore().revoke(appId);
-  forgetPeers(appId);
+  return getGrantStore()
+    .list(appId)
+    .filter(({ mode }) => mode === 'always')
+    .map(({ target, device_snapshot: { productName, displayName, name } = {} }) => ({
+      id: target,
+      kind: 'device',
+      appId,
+      subject: [productName, displayName, name].find(isText) || target,
+    }));
+}
+
+/** Without an id, also forgets the peers that the app trusts: nothing is left to a later app. */
+export async function withdrawApproval(appId: string, id?: string): Promise<void> {
+  await unlockKeys(true);
+  getGrantStore().revoke(appId, id);
+  if (id === undefined) forgetPeers(appId);
 }

@@ -2,6 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Bridge } from '@kivostrell/desktop-runtime/interface';
+import type { ApprovalStore } from '../app-access/ports.ts';
 import type { CreateViewCompanion } from '../app-views/companion.ts';
 import { lazy } from '../core/lazy.ts';
 import { getUserDataDir } from '../core/paths.ts';
@@ -22,10 +23,17 @@ export const createViewCompanion: CreateViewCompanion = ({ appId }) => ({
   dispose: () => deviceBroker.current?.unregisterApp(appId),
 });
 
-/** Looks before it loads the keys, so that deleting any other app never raises the keychain prompt. */
-export async function revokeDeviceGrants(appId: string): Promise<void> {
+/** Looks before the keys are loaded, so that any other app never raises the keychain prompt. */
+async function hasGrants(appId: string): Promise<boolean> {
   const read = (name: string) => readFile(join(getUserDataDir(), name), 'utf8').catch(() => '');
   const texts = await Promise.all(['device-grants.json', 'tofu-certs.json'].map(read));
-  if (texts.join().includes(JSON.stringify(appId)))
-    await (await deviceBroker.load()).forgetApp(appId);
+  return texts.join().includes(JSON.stringify(appId));
 }
+
+export const deviceApprovals: ApprovalStore = {
+  list: async (appId) =>
+    (await hasGrants(appId)) ? (await deviceBroker.load()).listApprovals(appId) : [],
+  async withdraw(appId, id) {
+    if (await hasGrants(appId)) await (await deviceBroker.load()).withdrawApproval(appId, id);
+  },
+};

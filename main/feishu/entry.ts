@@ -1,3 +1,4 @@
+import type { ApprovalStore } from '../app-access/ports.ts';
 import type { CreateViewCompanion } from '../app-views/companion.ts';
 import { lazy } from '../core/lazy.ts';
 import type { Disposer } from '../core/shutdown.ts';
@@ -31,8 +32,14 @@ export const connector = lazy(async () => {
   return import('./connector/operations.ts');
 });
 
-/** A later app with the same id must not inherit the chats' consent. */
-export const revokePushBindings = async (appId: string) => (await outbound.load()).revokeApp(appId);
+/** The chats that let an app send them messages. */
+export const chatApprovals: ApprovalStore = {
+  list: async (appId) =>
+    (await (await outbound.load()).listChats(appId)).map((subject) => {
+      return { id: subject, kind: 'chat', appId, subject };
+    }),
+  withdraw: async (appId, id) => (await outbound.load()).revokeApp(appId, id),
+};
 
 /** An app that waits for messages would lose its claim if it were hibernated. */
 export const createViewCompanion: CreateViewCompanion = ({ appId }) => ({

@@ -1,4 +1,5 @@
 import type { InvokeEnvelope, InvokeResponse } from '../../contracts/mcp/invoke.ts';
+import type { ApprovalStore } from '../app-access/ports.ts';
 import type { CreateViewCompanion } from '../app-views/companion.ts';
 import type { Disposer } from '../core/shutdown.ts';
 import { registerOnFirstUse } from '../ipc/registry.ts';
@@ -63,9 +64,14 @@ export const endServerOfClosedApp = (appId: string): void =>
 /** For an app that may no longer run programs. */
 export const endServer = (appId: string) => findServerManager()?.shutdown(appId);
 
+export const toolApprovals: ApprovalStore = {
+  list: async (appId) => getToolGrants().list(appId),
+  withdraw: (appId, id) => getToolGrants().withdraw(appId, id),
+};
+
 /** For an app that is being deleted. */
 export async function removeAppTools(appId: string): Promise<void> {
   getDesktopInlineConfirmHandle().abortAllPending('app_deleted', appId);
-  getToolGrants().forgetApp(appId);
+  getToolGrants().withdraw(appId);
   await endServer(appId);
 }

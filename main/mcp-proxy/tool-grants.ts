@@ -1,8 +1,9 @@
 // The approvals that outlast one call. They hold for one version of an app: an update asks again.
 import { join } from 'node:path';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
+import type { AppApproval } from '../../contracts/ipc/app-permissions.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { isRecord } from '../../contracts/records.ts';
+import { isRecord, ownValue } from '../../contracts/records.ts';
 import { getShadowEntry } from '../app-index/shadow-registry.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { readStateFile } from '../core/state-file.ts';
@@ -32,15 +33,15 @@ export class ToolGrants {
     this.#always = readGrants(path);
   }
 
-  has({ appId, subject, callerAppId }: ToolGrant): boolean {
-    const version = getShadowEntry(appId)?.app_version;
+  has(grant: ToolGrant): boolean {
     return [...this.#session, ...this.#always].some(
-      (one) =>
-        one.appId === appId &&
-        one.version === version &&
-        one.subject === subject &&
-        one.callerAppId === callerAppId,
+      (one) => holds(one) && idOf(one) === idOf(grant),
     );
+  }
+
+  /** The lasting ones for the app's tools, and those of its page. */
+  list(appId: string): AppApproval[] {
+    return this.#always.filter((one) => concerns(one, appId) && holds(one)).map(toApproval);
   }
 
   /** A session lasts until the desktop quits. */
@@ -50,11 +51,11 @@ export class ToolGrants {
     else this.#save([...this.#always, versioned]);
   }
 
-  /** Removes what was granted for the app's tools, and what was granted to its page. */
-  forgetApp(appId: string): void {
-    const isOfOthers = (one: ToolGrant) => one.appId !== appId && one.callerAppId !== appId;
-    this.#session = this.#session.filter(isOfOthers);
-    if (!this.#always.every(isOfOthers)) this.#save(this.#always.filter(isOfOthers));
+  /** Without an id, all that was granted for the app's tools and to its page. */
+  withdraw(appId: string, id?: string): void {
+    const isKept = (one: ToolGrant) => !concerns(one, appId) || (id ?? idOf(one)) !== idOf(one);
+    this.#session = this.#session.filter(isKept);
+    if (!this.#always.every(isKept)) this.#save(this.#always.filter(isKept));
   }
 
   #save(always: Versioned[]): void {
@@ -65,6 +66,35 @@ export class ToolGrants {
       console.warn('[inline-confirm] cannot save the approvals:', messageOf(error));
     }
   }
+}
+
+const idOf = ({ appId, subject, callerAppId }: ToolGrant) =>
+  JSON.stringify([appId, subject, callerAppId]);
+
+const holds = ({ appId, version }: Versioned) => version === getShadowEntry(appId)?.app_version;
+
+const concerns = (grant: ToolGrant, appId: string) =>
+  grant.appId === appId || grant.callerAppId === appId;
+
+const callers = {
+  chat: 'toolForChat',
+  'app-chat': 'toolForAgent',
+  app: 'toolForApp',
+  outside: 'toolForPrograms',
+} as const;
+
+/** Reads the subjects that `inline-confirm.ts` and `exposure.ts` write. */
+function toApproval(grant: ToolGrant): AppApproval {
+  const { appId, subject, callerAppId } = grant;
+  const [, caller, tool] = /^([^:]+):[^:]+:(.+)$/s.exec(subject) ?? [];
+  const kind = ownValue(callers, caller ?? '') ?? 'publicTools';
+  return {
+    id: idOf(grant),
+    kind,
+    appId,
+    callerAppId,
+    subject: tool === '*' ? undefined : tool,
+  };
 }
 
 /** A missing or damaged file grants nothing. */

@@ -25,6 +25,30 @@ export const appPermissionTexts = defineTexts({
   enable: { en: 'Enable', zh: '开启权限' },
   disable: { en: 'Disable', zh: '关闭权限' },
 
+  allowed: { en: 'Always allowed', zh: '始终允许' },
+  withdraw: { en: 'Withdraw', zh: '撤回' },
+  toolForChat: { en: 'The chat may use “{subject}”', zh: '聊天可以使用“{subject}”' },
+  toolForAgent: { en: 'Its agent may use “{subject}”', zh: '它的 Agent 可以使用“{subject}”' },
+  toolForApp: {
+    en: '“{caller}” may use “{subject}” of “{app}”',
+    zh: '“{caller}”可以使用“{app}”的“{subject}”',
+  },
+  toolForPrograms: { en: 'Other programs may use “{subject}”', zh: '其他程序可以使用“{subject}”' },
+  readingTools: { en: 'all tools that only read', zh: '所有只读工具' },
+  publicTools: {
+    en: 'Other programs may see its public tools',
+    zh: '其他程序可以看到它的公开工具',
+  },
+  scheduledTool: {
+    en: 'Its scheduled runs may use “{subject}”',
+    zh: '它的定时任务可以使用“{subject}”',
+  },
+  device: { en: 'It may use {subject}', zh: '它可以使用 {subject}' },
+  chat: {
+    en: 'It may send messages to the Feishu/Lark chat {subject}',
+    zh: '它可以向飞书会话 {subject} 发送消息',
+  },
+
   backfill: {
     en: 'Use edit CLI to backfill Agent / Skill / MCP',
     zh: '用编辑 CLI 补齐 Agent / Skill / MCP',

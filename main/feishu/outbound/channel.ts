@@ -102,12 +102,20 @@ export class FeishuOutboundChannel implements OutboundChannel {
     return this.#deps.bindingStore.remove(key);
   }
 
-  async revokeApp(appId: string): Promise<void> {
+  async listChats(appId: string): Promise<string[]> {
+    const bindings = await this.#deps.bindingStore.list();
+    return [...new Set(bindings.flatMap(({ key }) => (key.appId === appId ? key.chatId : [])))];
+  }
+
+  /** Without a chat, the consent of all chats. */
+  async revokeApp(appId: string, chatId?: string): Promise<void> {
+    const isMeant = (key: BindingKey) =>
+      key.appId === appId && (chatId ?? key.chatId) === key.chatId;
     for (const [nonce, { key }] of this.#openCards) {
-      if (key.appId === appId) this.#openCards.delete(nonce);
+      if (isMeant(key)) this.#openCards.delete(nonce);
     }
     for (const { key } of await this.#deps.bindingStore.list()) {
-      if (key.appId === appId) await this.onRevoke(key);
+      if (isMeant(key)) await this.onRevoke(key);
     }
   }
 

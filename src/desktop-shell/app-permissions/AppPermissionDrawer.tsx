@@ -3,6 +3,7 @@ import { RotateCcw, ShieldCheck } from 'lucide-react';
 import { useRef } from 'react';
 import { quotable } from '../../../contracts/authoring/request-text.ts';
 import { type ResolvedCap, resolveCapability } from '../../../contracts/capabilities/registry.ts';
+import type { AppApproval } from '../../../contracts/ipc/app-permissions.ts';
 import { resolveLocalizedString } from '../../../contracts/locales.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import {
@@ -30,7 +31,7 @@ function Drawer({ app }: { app: KivoAppEntry }) {
   const locale = useUIStore((state) => state.locale);
   const scopeBar = useRef<HTMLDivElement>(null);
   const { closePermissionDrawer } = useUIStore.getState();
-  const { rows, error, setGrant, resetAll } = usePermissions(app.package.manifest);
+  const { rows, approvals, error, setGrant, withdraw } = usePermissions(app.package.manifest);
   const toggle = async ({ capability, isGranted }: PermissionRow) => {
     const isStored = await setGrant(capability, !isGranted);
     // The agent's panel opens beside the app, where the drawer would hide it.
@@ -64,7 +65,7 @@ function Drawer({ app }: { app: KivoAppEntry }) {
       >
         <ShieldCheck />
         <span className="flex-1">{t('appPermissions.scope')}</span>
-        <IconButton icon={RotateCcw} label={t('appPermissions.reset')} onClick={resetAll} />
+        <IconButton icon={RotateCcw} label={t('appPermissions.reset')} onClick={() => withdraw()} />
       </div>
       {error && (
         <p role="alert" className="py-3 text-danger-text wrap-anywhere">
@@ -90,8 +91,36 @@ function Drawer({ app }: { app: KivoAppEntry }) {
           </li>
         ))}
       </ul>
+      {approvals.length > 0 && (
+        <section className="mt-3 border-t border-line pt-3">
+          <h3 className="font-medium">{t('appPermissions.allowed')}</h3>
+          <ul className="divide-y divide-line">
+            {approvals.map((approval) => (
+              <li key={approval.id} className="flex items-center gap-3 py-2">
+                <span className="min-w-0 flex-1 wrap-anywhere">{describeApproval(approval)}</span>
+                <Button size="sm" onClick={() => withdraw(approval.id)}>
+                  {t('appPermissions.withdraw')}
+                </Button>
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
     </Dialog>
   );
+}
+
+function describeApproval({ kind, subject, appId, callerAppId }: AppApproval): string {
+  const { locale } = useUIStore.getState();
+  const nameOf = (id = '') => {
+    const app = useAppStore.getState().getApp(id);
+    return app ? appNameOf(app, locale) : id;
+  };
+  return translate(`appPermissions.${kind}`, {
+    subject: subject ?? translate('appPermissions.readingTools'),
+    app: nameOf(appId),
+    caller: nameOf(callerAppId),
+  });
 }
 
 function PermissionSwitch(props: {

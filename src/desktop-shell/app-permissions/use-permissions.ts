@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import type { AppPermissionEntry } from '../../../contracts/ipc/app-permissions.ts';
+import type { AppApproval, AppPermissionEntry } from '../../../contracts/ipc/app-permissions.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import type { KivoAppManifest } from '../../store/apps/app-entry.ts';
@@ -14,6 +14,7 @@ import { declaredPermissions, permissionRows } from './permission-rules.ts';
 export function usePermissions(manifest: KivoAppManifest) {
   const appId = manifest.id;
   const [entries, setEntries] = useState<AppPermissionEntry[]>();
+  const [approvals, setApprovals] = useState<AppApproval[]>([]);
   const [error, setError] = useState<string>();
   const lastRequest = useRef(0);
 
@@ -25,6 +26,7 @@ export function usePermissions(manifest: KivoAppManifest) {
       if (!reply?.ok) throw new Error('load permissions failed');
       if (request !== lastRequest.current) return;
       setEntries(reply.permissions);
+      setApprovals((await desktopAPI()?.appPermissionsApprovals?.(manifest.id))?.approvals ?? []);
       setError(undefined);
     } catch (failure) {
       setError(messageOf(failure));
@@ -56,15 +58,18 @@ export function usePermissions(manifest: KivoAppManifest) {
     }
   }
 
-  async function resetAll(): Promise<void> {
+  /** Without an approval, all of the user's decisions. */
+  async function withdraw(approvalId?: string): Promise<void> {
     setError(undefined);
     try {
-      await desktopAPI()?.appPermissionsReset?.(appId);
+      if (approvalId) await desktopAPI()?.appPermissionsWithdraw?.(appId, approvalId);
+      else await desktopAPI()?.appPermissionsReset?.(appId);
       dispatchAppEvent(APP_PERMISSIONS_CHANGED_EVENT, appId);
     } catch (failure) {
       setError(messageOf(failure));
     }
   }
 
-  return { rows: entries && permissionRows(entries, manifest), error, setGrant, resetAll };
+  const rows = entries && permissionRows(entries, manifest);
+  return { rows, approvals, error, setGrant, withdraw };
 }
