@@ -29,7 +29,7 @@ import { connectPorts } from './core/ports.ts';
 import type { Shutdown } from './core/shutdown.ts';
 import * as debug from './debug/entry.ts';
 import * as device from './device/entry.ts';
-import { takeDomainSeed } from './engine-bridge/entry.ts';
+import { fileApprovals, takeDomainSeed } from './engine-bridge/entry.ts';
 import { engineBridgePorts } from './engine-bridge/ports.ts';
 import * as feishu from './feishu/entry.ts';
 import * as hostProcess from './host-process/entry.ts';
@@ -100,6 +100,7 @@ export function connectSubsystems(shutdown?: Shutdown): void {
       agentSchedules.scheduleApprovals,
       device.deviceApprovals,
       feishu.chatApprovals,
+      fileApprovals,
     ],
   });
   connectPorts(appLifecyclePorts, {
@@ -125,6 +126,7 @@ export function connectSubsystems(shutdown?: Shutdown): void {
       { name: 'replaced versions', run: removeArchive },
       { name: 'permissions', run: revokeGrants },
       { name: 'device grants', run: (appId) => device.deviceApprovals.withdraw(appId) },
+      { name: 'files granted to its agent', run: (appId) => fileApprovals.withdraw(appId) },
       { name: 'push bindings', run: (appId) => feishu.chatApprovals.withdraw(appId) },
       { name: 'thumbnail', run: clearThumbnail },
       { name: 'update subscription', run: subscriptions.remove },

@@ -25,8 +25,9 @@ export interface AppApproval {
     | 'publicTools'
     | 'scheduledTool'
     | 'device'
-    | 'chat';
-  /** The tool, the device or the chat. Without a tool, all those that only read. */
+    | 'chat'
+    | 'file';
+  /** The tool, the device, the chat or the file. Without a tool, all those that only read. */
   subject?: string | undefined;
   /** The app that offers the tool. */
   appId: string;

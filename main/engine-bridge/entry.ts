@@ -1,8 +1,10 @@
 import { setSystemProxyOverride } from '@kivostrell/kivoagent/model/proxy';
+import type { ApprovalStore } from '../app-access/ports.ts';
 import type { Disposer } from '../core/shutdown.ts';
 import { registerOnFirstUse } from '../ipc/registry.ts';
 import { notifyAppManifestChanged } from './domain-seeds.ts';
 import { disposeKivoAgent, getKivoAgentEngine } from './engine-bridge.ts';
+import { getKivoAgentMemoryDir } from './engine-folders.ts';
 import { findSystemProxyResolver } from './system-proxy.ts';
 
 export { rollBackInterruptedRuns } from './runs/writing-run.ts';
@@ -16,6 +18,22 @@ export function start(): Disposer {
     async () => (await import('./engine-ipc.ts')).registerKivoAgentIPC(),
   );
   return disposeKivoAgent;
+}
+
+export const fileApprovals: ApprovalStore = {
+  list: async (appId) =>
+    (await openGrants()).list(appId).map((subject) => {
+      return { id: subject, kind: 'file', appId, subject };
+    }),
+  withdraw: async (appId, id) => (await openGrants()).withdraw(appId, id),
+};
+
+/** Without an engine, only the lasting ones exist. */
+async function openGrants() {
+  const engine = getKivoAgentEngine();
+  if (engine) return engine.grants;
+  const { Grants } = await import('@kivostrell/kivoagent/run/grants');
+  return new Grants(getKivoAgentMemoryDir());
 }
 
 export const removeUnnamedUploads = async () =>

@@ -43,6 +43,7 @@ export const appPermissionTexts = defineTexts({
     en: 'Its scheduled runs may use “{subject}”',
     zh: '它的定时任务可以使用“{subject}”',
   },
+  file: { en: 'Its agent may read {subject}', zh: '它的 Agent 可以读取 {subject}' },
   device: { en: 'It may use {subject}', zh: '它可以使用 {subject}' },
   chat: {
     en: 'It may send messages to the Feishu/Lark chat {subject}',

@@ -61,7 +61,7 @@ class Engine implements KivoAgentEngine {
   readonly #limits: EngineLimits;
   readonly #sessions: SessionStore;
   readonly #memory: MemoryStore;
-  readonly #grants: Grants;
+  readonly grants: Grants;
   readonly #scheduler: Scheduler;
   readonly #installedApps: InstalledAppTools;
   readonly #runs = new Set<LiveRun>();
@@ -81,7 +81,7 @@ class Engine implements KivoAgentEngine {
     this.#syntheticTurns = new SyntheticTurns(this.#sessions);
     const { memoryDir } = options;
     this.#memory = new MemoryStore(options.memoryDbPath ?? join(memoryDir, 'memory-agent.db'));
-    this.#grants = new Grants(memoryDir);
+    this.grants = new Grants(memoryDir);
     this.#installedApps = new InstalledAppTools(this.#host);
     this.#scheduler = new Scheduler({
       path: join(memoryDir, 'jobs.db'),
@@ -211,8 +211,8 @@ class Engine implements KivoAgentEngine {
         return isConfirmed;
       },
       isGranted: (scope, target) => {
-        if (!grant) return this.#grants.isGranted(request.appId, scope, target);
-        this.#grants.add(grant, request.appId, scope, target);
+        if (!grant) return this.grants.isGranted(request.appId, scope, target);
+        this.grants.add(grant, request.appId, scope, target);
         return true;
       },
     };

@@ -1,6 +1,7 @@
 // The interface between the engine and its host.
 import type { BrowserProvider } from './browser-provider.ts';
 import type { KivoAgentEvent, PermissionGrant, RunEndedEvent } from './events.ts';
+import type { Grants } from './run/grants.ts';
 
 // ---------------------------------------------------------------- messages
 
@@ -602,6 +603,8 @@ export interface KivoAgentEngine {
   /** The tools that the app's waiting jobs may call. */
   listJobPreauths(appId: string): Promise<ToolFingerprint[]>;
   removeAppJobs(appId: string): Promise<void>;
+  /** The files outside its folder that the agent of an app may read. */
+  grants: Pick<Grants, 'list' | 'withdraw'>;
   upsertDomainSeed(seed: {
     appId: string;
     inline: string;

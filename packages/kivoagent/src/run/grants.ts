@@ -25,6 +25,26 @@ export class Grants {
     writeAtomic(this.#path, JSON.stringify([...this.#lasting()]));
   }
 
+  /** The targets of the lasting ones. */
+  list(appId: string): string[] {
+    const grants = [...this.#lasting()].map((key): string[] => JSON.parse(key));
+    return grants.flatMap(([owner, , target = '']) => (owner === appId ? target : []));
+  }
+
+  /** Without a target, all of the app's. */
+  withdraw(appId: string, target?: string): void {
+    const isKept = (key: string) => {
+      const [owner, , granted] = JSON.parse(key);
+      return owner !== appId || (target ?? granted) !== granted;
+    };
+    for (const key of this.#session) if (!isKept(key)) this.#session.delete(key);
+    const lasting = this.#lasting();
+    const kept = [...lasting].filter(isKept);
+    if (kept.length === lasting.size) return;
+    this.#always = new Set(kept);
+    writeAtomic(this.#path, JSON.stringify(kept));
+  }
+
   #lasting(): Set<string> {
     this.#always ??= new Set(readJson<string[]>(this.#path) ?? []);
     return this.#always;
