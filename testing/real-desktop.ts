@@ -75,7 +75,9 @@ export async function openRealDesktop(options: OpenOptions & { display: string }
 /** The element's centre in its page, as soon as a user could click it: it is there, still, and not covered. */
 async function findFreePlace(target: Locator): Promise<[number, number]> {
   const deadline = Date.now() + WAIT_TIMEOUT_MS / 4;
-  await target.scrollIntoViewIfNeeded();
+  const scroll = () => target.scrollIntoViewIfNeeded();
+  // Its page may just be drawing it anew.
+  await scroll().catch(scroll);
   for (let last = ''; ; await sleep(50)) {
     const cover = await target.evaluate((element) => {
       const { left, top, width, height } = element.getBoundingClientRect();

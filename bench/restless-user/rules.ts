@@ -62,13 +62,15 @@ export const rules: Record<string, Rule> = {
   },
 
   async 'keys arrive in the one field that shows a cursor'(user) {
-    const [field, ...others] = await user.readFocused();
-    if (others.length > 0) return `${others.length + 1} fields show one`;
-    if (field === undefined) return;
+    const fields = await user.readFocused();
+    const [field] = fields;
+    if (fields.length > 1) return `${fields.map(({ place }) => place).join(' and ')} show one`;
+    if (!field) return;
+    const wanted = { ...field, value: `${field.value}k` };
     await user.desktop.press('End', 'k');
     const read = async () => (await user.readFocused())[0];
-    const seen = await eventually(read, (value) => value === `${field}k`);
-    if (seen !== `${field}k`) return `"${seen}" instead of "${field}k"`;
+    const seen = await eventually(read, (now) => same(now, wanted));
+    if (!same(seen, wanted)) return `${JSON.stringify(seen)} instead of ${JSON.stringify(wanted)}`;
     await user.desktop.press('BackSpace');
   },
 };
@@ -86,11 +88,14 @@ export const finalRules: Record<string, Rule> = {
       () => user.button('Stop').isVisible(),
       (isRunning) => !isRunning,
     );
-    const rows = await readChat(user);
     const wanted = user.conversation.sent;
-    const asked = rows.flatMap((row) =>
-      row.startsWith('user') ? (/m\d+ [a-z]+/.exec(row) ?? []) : [],
+    const listAsked = (rows: string[]) =>
+      rows.flatMap((row) => (row.startsWith('user') ? (/m\d+ [a-z]+/.exec(row) ?? []) : []));
+    const rows = await eventually(
+      () => readChat(user),
+      (seen) => same(listAsked(seen), wanted),
     );
+    const asked = listAsked(rows);
     user.conversation.sent = asked;
     const story = rows.join('\n');
     if (!same(asked, wanted)) return `${asked} instead of ${wanted}:\n${story}`;
