@@ -1,5 +1,6 @@
 const find = (id) => document.getElementById(id);
 let removed;
+let hiding;
 
 function draw({ items }) {
   const open = items.filter((item) => !item.isBought).length;
@@ -47,6 +48,8 @@ function remove(id) {
   change((items) => items.filter((item) => item.id !== id));
   find('undo').firstElementChild.textContent = `${removed.name} is gone.`;
   find('undo').hidden = false;
+  clearTimeout(hiding);
+  hiding = setTimeout(() => (find('undo').hidden = true), 8000);
   find('name').focus();
 }
 
