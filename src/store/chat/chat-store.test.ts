@@ -32,7 +32,7 @@ test('messages added before hydration or while a session loads are kept', async 
   const switched = useSessionStore.getState().switchSession('main-chat', 's');
   await vi.waitFor(() => expect(useSessionStore.getState().activeSessionId).toBe('s'));
   chat().addMessage(main, { role: 'user', content: 'Quick' });
-  load({ ok: true, messages: [{ role: 'user', content: 'Of this session' }] });
+  load({ ok: true, messages: [{ role: 'assistant', content: 'Of this session' }] });
   await switched;
   expect(texts()).toEqual(['Of this session', 'Quick']);
 

@@ -4,7 +4,15 @@ import { editChatAgentId, MAIN_CHAT_BUCKET } from '../chat/message.ts';
 import { useSessionStore } from './session-store.ts';
 
 vi.mock('../../desktop-api.ts', () => ({
-  desktopAPI: () => ({ kivoagentSessionCreate: async () => ({ ok: true, sessionId: 'new' }) }),
+  desktopAPI: () => ({
+    kivoagentSessionCreate: async () => ({ ok: true, sessionId: 'new' }),
+    kivoagentSessionSwitch: async () => ({ ok: true }),
+    kivoagentSessionList: async () => ({ sessions: [], activeSessionId: 'old' }),
+    kivoagentSessionHistory: async () => ({
+      ok: true,
+      messages: [{ role: 'user', content: 'Hi' }],
+    }),
+  }),
 }));
 
 test("a new session in an app's pane empties that pane and leaves the main chat alone", async () => {
@@ -15,4 +23,10 @@ test("a new session in an app's pane empties that pane and leaves the main chat 
   await useSessionStore.getState().createSession('app.timer');
   expect(buckets.map((bucket) => getMessages(bucket).length)).toEqual([1, 0]);
   expect(useSessionStore.getState().activeSessionId).toBe('main');
+});
+
+test('a chat whose last request never got an answer says so when its transcript is read', async () => {
+  await useSessionStore.getState().switchSession('main', 'old');
+  const messages = useChatStore.getState().getMessages(MAIN_CHAT_BUCKET);
+  expect(messages.map(({ content }) => content)).toEqual(['Hi', 'This turn was interrupted']);
 });

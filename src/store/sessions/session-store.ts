@@ -275,6 +275,11 @@ async function loadHistoryIntoChat(
     .getMessages(MAIN_CHAT_BUCKET)
     .filter(({ id }) => !replaced.has(id));
   const history = mapLLMMessagesToChatMessages(messages, sessionId);
+  // Neither a request that failed nor one that was cut off by a crash leaves an answer in the transcript.
+  if (history.at(-1)?.role === 'user' && !isMainChatAnswering()) {
+    const content = t('messages.interrupted');
+    history.push({ id: `hist-${sessionId}-end`, role: 'assistant', content, timestamp: '' });
+  }
   chat().setMessages(MAIN_CHAT_BUCKET, [...history, ...added]);
   if (!answer || answer.ok) return;
   const content = t('sessions.unreadable', { reason: answer.error });
