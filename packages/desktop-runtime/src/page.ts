@@ -664,6 +664,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     if (kind === 'focus') this.#noteFocus(frame, detail);
     else if (kind === 'key' || kind === 'pointer-down') {
       this.#gestures.noteInput();
+      if (kind === 'pointer-down') this.#compositor?.run({ do: 'note-click', id: this.id });
       this.emit(kind, detail);
     } else if (kind === 'accelerator') {
       const shortcut = this.#keys.findShortcut(detail);

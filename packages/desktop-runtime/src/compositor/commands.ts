@@ -76,6 +76,7 @@ export type Command =
   | { do: 'remove-view'; id: number }
   | { do: 'focus-view'; id: number }
   | { do: 'note-focus'; id: number }
+  | { do: 'note-click'; id: number }
   | { do: 'hold-keys'; id: number }
   | { do: 'pass-on-keys'; id: number }
   | { do: 'note-paint'; id: number }

@@ -94,7 +94,7 @@ test('what comes and goes beside the user leaves the keyboard where the user typ
 
   const replacePage = async () => {
     const { page } = view;
-    page.holdKeys();
+    await page.holdKeys();
     page.restoreState((await page.readState()) as PageState);
     void page.load(page.url);
   };
