@@ -11,7 +11,7 @@ import { launchMarketplace } from '../testing/marketplace-service.ts';
 import { openDisplay } from '../testing/real-desktop.ts';
 import { installApp } from '../testing/tool-servers.ts';
 import type { BenchmarkResult } from './compare.ts';
-import { diary, events, type World } from './keys/events.ts';
+import { diary, events, installRelease, type World } from './keys/events.ts';
 import { fields } from './keys/fields.ts';
 import { startRestlessModel } from './restless-user/model.ts';
 import { eventually, RestlessUser } from './restless-user/user.ts';
@@ -36,20 +36,20 @@ export default async function countKeys(): Promise<BenchmarkResult> {
   try {
     for (const layout of chosen('LAYOUT', ['Flat', 'Glass', 'Midnight'])) {
       const user = new RestlessUser({ seed: 1, display, model, site, complain });
+      const world = { user, market, account };
       await user.start();
       await installApp(user.desktop, diary);
+      await installRelease(world);
       await user.desktop.click(user.button('Settings'));
       await user.desktop.click(user.button(layout));
       for (const event of chosen('EVENT', Object.keys(events))) {
         for (const field of chosen('FIELD', Object.keys(fields))) {
           const name = `${layout} | ${event} | ${field}`;
-          const outcome = await typeBeside({ user, market, account }, event, field).catch(
-            async (error: Error) => {
-              complain(name, `${error.stack}`);
-              await user.desktop.screenshot(`/tmp/keys-${name.replace(/\W+/g, '-')}.png`);
-              return { sent: 1, arrived: 0 };
-            },
-          );
+          const outcome = await typeBeside(world, event, field).catch(async (error: Error) => {
+            complain(name, `${error.stack}`);
+            await user.desktop.screenshot(`/tmp/keys-${name.replace(/\W+/g, '-')}.png`);
+            return { sent: 1, arrived: 0 };
+          });
           if (!outcome) continue;
           total.sent += outcome.sent;
           total.arrived += outcome.arrived;

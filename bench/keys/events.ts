@@ -8,7 +8,7 @@ import type { TestMarketplace } from '../../testing/marketplace-service.ts';
 import { sampleFiles, zipOf } from '../../testing/sample-package.ts';
 import { installApp } from '../../testing/tool-servers.ts';
 import { samplePage } from '../restless-user/sample-page.ts';
-import { CAPABILITIES, eventually, type RestlessUser } from '../restless-user/user.ts';
+import { CAPABILITIES, eventually, has, type RestlessUser } from '../restless-user/user.ts';
 import { APP_ID, openAddressBar, openApp, openBuilder } from './fields.ts';
 
 export interface World {
@@ -57,8 +57,10 @@ export const events: Record<string, Event> = {
       }
       await user.desktop.click(merge);
       const question = user.desktop.shell.getByRole('dialog');
-      await user.desktop.click(question.getByRole('button', { name: 'Merge' }));
-      await question.waitFor({ state: 'detached' });
+      // It takes no click in its first half second.
+      while (await has(question)) {
+        await user.tryClick(question.getByRole('button', { name: 'Merge' }));
+      }
     },
     run: () => sleep(2000),
   },
@@ -85,11 +87,7 @@ export const events: Record<string, Event> = {
     run: () => sleep(3000),
   },
   updated: {
-    async run({ user, market, account }) {
-      const request = await market.publish(account, { bytes: nextVersion(user) });
-      const reply = await user.desktop.call('marketplaceInstall', request);
-      if (!(reply as { ok: boolean }).ok) throw new Error(JSON.stringify(reply));
-    },
+    run: installRelease,
   },
   'another opened': {
     run: ({ user }) => runKivoapp(user.home, ['check', OTHER_APP_ID]),
@@ -127,8 +125,9 @@ export const events: Record<string, Event> = {
     async pause({ user }, field) {
       const { click, press, frame } = user.desktop;
       await click(field, 'right');
-      await frame.getByRole('menu').waitFor();
-      await press('Escape');
+      // Apps have none, unless they make their own.
+      if (await has(frame.getByRole('menu'))) await press('Escape');
+      await press('ctrl+End');
     },
   },
   'an alert': {
@@ -169,6 +168,14 @@ async function decline(user: RestlessUser, question: Locator): Promise<void> {
   await question.waitFor({ state: 'detached' });
 }
 
+/** The marketplace's next version of the app, or the first one. */
+export async function installRelease({ user, market, account }: World): Promise<void> {
+  const { manifest, files } = versionOf(user.word('1.0.'));
+  const request = await market.publish(account, { ...manifest, html: files['index.html'] });
+  const reply = await user.desktop.call('marketplaceInstall', request);
+  if (!(reply as { ok: boolean }).ok) throw new Error(JSON.stringify(reply));
+}
+
 async function requestEdit(user: RestlessUser): Promise<void> {
   await user.write(await openBuilder(user), `add ${user.word('w')} to the title`);
   await user.desktop.press('Return');
@@ -187,8 +194,8 @@ const waitForBuilder = (user: RestlessUser, appId: string) =>
   );
 
 const versionOf = (version: string) => ({
-  manifest: { id: APP_ID, name: 'alpha', version, capabilities: CAPABILITIES },
-  files: { 'index.html': samplePage(`alpha ${version}`) },
+  manifest: { id: APP_ID, name: 'delta', version, capabilities: CAPABILITIES },
+  files: { 'index.html': samplePage(`delta ${version}`) },
 });
 
 function nextVersion(user: RestlessUser): Buffer {

@@ -4,7 +4,7 @@ import { BROWSER_APP_ID } from '../../testing/browser-app.ts';
 import { eventually, type RestlessUser } from '../restless-user/user.ts';
 
 /** The app in which the user types, and which is changed meanwhile. */
-export const APP_ID = 'app.local.alpha';
+export const APP_ID = 'app.local.delta';
 
 export async function openApp(user: RestlessUser, id = APP_ID) {
   if ((await user.shownAppId()) !== id) await user.desktop.click(user.row(id));
