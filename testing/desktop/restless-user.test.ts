@@ -15,6 +15,7 @@ const steps = [
     'merge',
     'killAndStart',
   ],
+  ...['openInWindow:app.local.bravo', 'typeMemo', 'openInWindow:app.local.charlie', 'bringBack'],
 ];
 
 test.skipIf(listMissing().length > 0)(

@@ -395,6 +395,10 @@ class RunningDesktop
     return this.#menu.accelerators;
   }
 
+  isFocusElsewhere(page: DesktopPage): boolean {
+    return this.focusedWindow?.shows(page) === false;
+  }
+
   useAccelerator(page: DesktopPage, id: number): void {
     const window = this.windows.find((one) => one.shows(page));
     this.#menu.choose(id, window, page.id);
