@@ -1,3 +1,5 @@
+import { globSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { sampleFiles, zipOf } from '../../../testing/sample-package.ts';
 import { installApp } from '../../../testing/tool-servers.ts';
 import { samplePage } from '../sample-page.ts';
@@ -104,6 +106,16 @@ export async function importApp(user: RestlessUser) {
   const buffer = zipOf(sampleFiles(manifest, files));
   await input.setInputFiles({ name: 'app.kivo', mimeType: '', buffer });
   await user.desktop.click(user.button('Install'));
+  // Asked if the app has changes that would be lost.
+  const isAsked = () => user.button('Replace').isVisible();
+  const copies = join(user.home, 'user-data/apps', id, '*/manifest.json');
+  const isInstalled = () =>
+    globSync(copies).some((path) => readFileSync(path, 'utf8').includes(manifest.version));
+  await eventually(
+    async () => isInstalled() || (await isAsked()),
+    (isDone) => isDone === true,
+  );
+  if (await isAsked()) await user.desktop.click(user.button('Replace'));
   await user.row(id).waitFor();
 }
 
