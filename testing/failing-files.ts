@@ -68,7 +68,8 @@ async function inOwnFolder<T>(work: (folder: string) => Promise<T>): Promise<T> 
   } finally {
     isSimulating = false;
     process.env.KIVOSTRELL_USER_DATA_DIR = userData;
-    fs.rmSync(folder, { recursive: true, force: true });
+    // Windows keeps a deleted file for as long as somebody has it open.
+    fs.rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }
 

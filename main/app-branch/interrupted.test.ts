@@ -33,7 +33,8 @@ async function readFiles(folder: string): Promise<Record<string, string>> {
   const files: Record<string, string> = {};
   for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
     const path = join(entry.parentPath, entry.name);
-    if (entry.isFile()) files[path.slice(folder.length + 1)] = await readFile(path, 'utf8');
+    const name = path.slice(folder.length + 1).replaceAll('\\', '/');
+    if (entry.isFile()) files[name] = await readFile(path, 'utf8');
   }
   return files;
 }

@@ -21,7 +21,7 @@ async function files(): Promise<Record<string, string>> {
   const result: Record<string, string> = {};
   for (const entry of entries) {
     const path = join(entry.parentPath, entry.name);
-    const name = path.slice(resolveAppDir(appId).length + 1);
+    const name = path.slice(resolveAppDir(appId).length + 1).replaceAll('\\', '/');
     result[name] = entry.isFile() ? await readFile(path, 'utf8') : '(folder)';
   }
   return result;

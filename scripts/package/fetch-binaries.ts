@@ -21,7 +21,7 @@ export async function fetchBinaries(project: string, target: Target): Promise<Bi
   cpSync(nodePackages, folder, { recursive: true });
   await installFor(target, folder);
   const [node] = globSync('node_modules/*/bin/node*', { cwd: folder });
-  if (!node) throw new Error(`npm has no Node for ${target.platform}-${target.arch}`);
+  if (!node) throw new Error(`npm has installed no Node for ${target.platform}-${target.arch}`);
   return { ...target, project, node: join(folder, node) };
 }
 
