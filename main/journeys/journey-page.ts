@@ -149,7 +149,8 @@ export class JourneyPage {
   async pass(ms: number): Promise<void> {
     // The app's timers already ask the database what day it is.
     this.#copy.now = (await this.do('now')) + ms;
-    await this.do('pass', ms);
+    const end = await this.do('pass', ms);
+    while (!(await this.do('goOn', end))) this.signal?.throwIfAborted();
     await this.rest();
   }
 

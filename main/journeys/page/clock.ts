@@ -27,6 +27,8 @@ export function installClock(name: string, { now: firstStart, random }: ClockSta
   const MAX_AWAITED_EVENTS = 100;
   const FRAME_MS = 16;
   const MAX_FRAME_WAIT_MS = 1_000;
+  /** In real time. A page that answers in between has not hung, however slow the computer is. */
+  const MAX_SLICE_MS = 1_000;
 
   const RealDate = Date;
   const setRealTimer = window.setTimeout.bind(window);
@@ -44,6 +46,7 @@ export function installClock(name: string, { now: firstStart, random }: ClockSta
   let stepAt = startedAt;
   /** The journey has said how long the user waits. */
   let hasWaited = true;
+  let way = { end: startedAt, eventsLeft: 0, awaitedLeft: 0 };
   // Another seed after each load, or new ids would repeat old ones.
   const keep = () => sessionStorage.setItem(name, JSON.stringify([now, seed + 1]));
   addEventListener('pagehide', keep);
@@ -123,10 +126,11 @@ export function installClock(name: string, { now: firstStart, random }: ClockSta
       hasWaited = false;
     },
 
-    async pass(ms: number): Promise<void> {
+    /** Returns where to take the clock with `goOn`. */
+    pass(ms: number): number {
       stepAt += ms;
       hasWaited = true;
-      await clock.moveTo(stepAt);
+      return stepAt;
     },
 
     /** Lets the page do what takes no time of its own, such as to receive the desktop's replies. */
@@ -150,10 +154,18 @@ export function installClock(name: string, { now: firstStart, random }: ClockSta
         setRealTimer(resolve, MAX_FRAME_WAIT_MS);
       }),
 
-    /** Fires the timers and frames on the way. */
     async moveTo(end: number): Promise<void> {
-      const maxEvents = end - now < NIGHT_MS ? MAX_EVENTS : 0;
-      for (let count = 0; count < maxEvents; count++) {
+      while (!(await clock.goOn(end)));
+    },
+
+    /** Fires the timers and frames on the way. Returns whether the clock has arrived. */
+    async goOn(end: number): Promise<boolean> {
+      const sliceEnd = RealDate.now() + MAX_SLICE_MS;
+      if (way.end !== end) {
+        const eventsLeft = end - now < NIGHT_MS ? MAX_EVENTS : 0;
+        way = { end, eventsLeft, awaitedLeft: MAX_AWAITED_EVENTS };
+      }
+      while (way.eventsLeft-- > 0) {
         const [next] = [...timers].sort(([, one], [, other]) => one.due - other.due);
         const nextDue = next?.[1].due ?? Number.POSITIVE_INFINITY;
         const hasFrame = frames.size > 0 && now + FRAME_MS < nextDue;
@@ -162,11 +174,13 @@ export function installClock(name: string, { now: firstStart, random }: ClockSta
         now = Math.max(now, at);
         if (hasFrame) runFrames();
         else if (next) fire(next[0]);
-        if (count < MAX_AWAITED_EVENTS) await clock.settle();
+        if (way.awaitedLeft-- > 0) await clock.settle();
+        if (RealDate.now() > sliceEnd) return false;
       }
       now = Math.max(now, end);
       for (const id of [...timers.keys()]) fireIfDue(id);
       runFrames();
+      return true;
     },
   };
   return clock;

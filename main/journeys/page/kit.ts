@@ -107,6 +107,7 @@ export function createKit(
     shownText,
     now: clock.now,
     pass: clock.pass,
+    goOn: clock.goOn,
 
     async wait(ms: number): Promise<void> {
       await clock.untilRendered();
