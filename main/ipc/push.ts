@@ -19,13 +19,13 @@ export function pushToShell<C extends keyof Pushes>(channel: C, payload: Pushes[
 
 /**
  * For a question that opens a dialog there, which takes the keyboard: waits until the user pauses in
- * typing. By then the question may be settled.
+ * typing. By then the question may be settled, and `find` returns nothing.
  */
 export async function askInShell<C extends keyof Pushes>(
   channel: C,
-  payload: Pushes[C],
-  isOpen: () => boolean,
+  find: () => Pushes[C] | undefined,
 ): Promise<void> {
   await findDesktop()?.typing.pause();
-  if (isOpen()) pushToShell(channel, payload);
+  const question = find();
+  if (question) pushToShell(channel, question);
 }

@@ -20,7 +20,8 @@ export async function admitOutsideClient(
   const client = { appId: request.appId, resolve };
   waiting.add(client);
   signal.addEventListener('abort', () => resolve(false));
-  void askInShell('kivoagent:mcp:exposure-request', request, () => waiting.has(client));
+  const find = () => (waiting.has(client) ? request : undefined);
+  void askInShell('kivoagent:mcp:exposure-request', find);
   return promise.finally(() => waiting.delete(client));
 }
 

@@ -44,8 +44,8 @@ class DesktopConfirmWaitHandle {
     };
     this.#pending.set(envelope.requestId, { envelope, settle });
     signal?.addEventListener('abort', onAbort);
-    const isOpen = () => this.#pending.has(envelope.requestId);
-    void askInShell('kivoagent:mcp:inline-confirm-request', envelope, isOpen);
+    const find = () => this.#pending.get(envelope.requestId)?.envelope;
+    void askInShell('kivoagent:mcp:inline-confirm-request', find);
     return promise;
   }
 

@@ -92,8 +92,8 @@ async function askShell(request: Omit<InstallConsentRequest, 'requestId'>): Prom
     page.on('navigated', ({ isSamePage }) => isSamePage || resolve(false)),
     page.on('destroyed', () => resolve(false)),
   ];
-  const isOpen = () => waiting.has(requestId);
-  void askInShell('kivo:install:consent-request', { ...request, requestId }, isOpen);
+  const find = () => (waiting.has(requestId) ? { ...request, requestId } : undefined);
+  void askInShell('kivo:install:consent-request', find);
   return promise.finally(() => {
     waiting.delete(requestId);
     for (const stop of stops) stop();
