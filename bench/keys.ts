@@ -14,7 +14,7 @@ import type { BenchmarkResult } from './compare.ts';
 import { diary, events, installRelease, type World } from './keys/events.ts';
 import { fields } from './keys/fields.ts';
 import { startRestlessModel } from './restless-user/model.ts';
-import { eventually, RestlessUser } from './restless-user/user.ts';
+import { eventually, has, RestlessUser } from './restless-user/user.ts';
 
 const chosen = (name: string, all: string[]) => process.env[name]?.split(',') ?? all;
 
@@ -73,6 +73,8 @@ async function typeBeside(world: World, eventName: string, fieldName: string) {
   const event = events[eventName];
   const openField = fields[fieldName];
   if (!event || !openField) throw new Error(`there is no ${eventName} or ${fieldName}`);
+  // What is left of the event before, such as a notice or the offer of an update.
+  while (await has(user.desktop.frame.getByRole('dialog'))) await user.desktop.press('Escape');
   if ((await event.begin?.(world)) === false) return undefined;
   const field = await openField(user);
   await user.write(field, '');

@@ -57,10 +57,10 @@ export const events: Record<string, Event> = {
       }
       await user.desktop.click(merge);
       const question = user.desktop.shell.getByRole('dialog');
-      // It takes no click in its first half second.
-      while (await has(question)) {
-        await user.tryClick(question.getByRole('button', { name: 'Merge' }));
-      }
+      const isOpen = () => question.isVisible();
+      // The click may come before the dialog is above the app.
+      do await user.desktop.click(question.getByRole('button', { name: 'Merge' }));
+      while (await eventually(isOpen, (isStill) => !isStill, 10_000));
     },
     run: () => sleep(2000),
   },

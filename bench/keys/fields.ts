@@ -30,7 +30,13 @@ export const fields: Record<string, (user: RestlessUser) => Promise<Locator>> = 
     await user.enterChat();
     return user.composer();
   },
-  app: async (user) => (await openApp(user)).locator('#memo'),
+  app: async (user) => {
+    await openApp(user);
+    // Beside the editor, the stable copy takes no input.
+    const close = user.button('Close the editor');
+    if (await close.isVisible()) await user.desktop.click(close);
+    return (await openApp(user)).locator('#memo');
+  },
   builder: openBuilder,
   address: openAddressBar,
 };
