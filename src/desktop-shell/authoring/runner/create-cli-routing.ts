@@ -46,7 +46,8 @@ export function findAnthropicEndpoint(baseUrl: string): string | undefined {
 function normalizeCreateModelId(modelId = ''): string | undefined {
   const id = modelId.trim();
   if (!id || id.toLowerCase() === 'gpt-5-codex') return undefined;
-  return /^(.{4,})\1$/.exec(id)?.[1] ?? id;
+  const half = id.slice(0, id.length / 2);
+  return half.length >= 4 && id === half + half ? half : id;
 }
 
 export function toCreateRoute(source: Partial<EngineRouteConfig>, apiKey: string): CreateRoute {
