@@ -121,6 +121,8 @@ test('however it is ended, the program leaves no process behind', async () => {
   await Promise.all(
     ways.map(async ([name, end, exit]) => {
       const desktop = await openDesktop();
+      // The app builder's server outlives a crash, for the next start.
+      await desktop.call('ensureSdkIframeServer');
       const ended = once(desktop.program, 'exit');
       end(desktop);
       // A user opens the program again at once. It waits for the old one and its browser to end.
