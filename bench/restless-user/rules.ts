@@ -66,11 +66,13 @@ export const rules: Record<string, Rule> = {
     const [field] = fields;
     if (fields.length > 1) return `${fields.map(({ place }) => place).join(' and ')} show one`;
     if (!field) return;
-    const wanted = { ...field, value: `${field.value}k` };
+    const wanted = `${field.value}k`;
     await user.desktop.press('End', 'k');
+    // While the builder's chat loads, its own field takes over from another.
     const read = async () => (await user.readFocused())[0];
-    const seen = await eventually(read, (now) => same(now, wanted));
-    if (!same(seen, wanted)) return `${JSON.stringify(seen)} instead of ${JSON.stringify(wanted)}`;
+    const seen = await eventually(read, (now) => now?.value === wanted);
+    if (seen?.value !== wanted)
+      return `"${seen?.value}" in ${seen?.place} instead of "${wanted}" in ${field.place}`;
     await user.desktop.press('BackSpace');
   },
 };

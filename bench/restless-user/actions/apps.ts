@@ -106,23 +106,29 @@ export async function importApp(user: RestlessUser) {
   const buffer = zipOf(sampleFiles(manifest, files));
   await input.setInputFiles({ name: 'app.kivo', mimeType: '', buffer });
   await user.desktop.click(user.button('Install'));
-  // Asked if the app has changes that would be lost.
-  const isAsked = () => user.button('Replace').isVisible();
-  const copies = join(user.home, 'user-data/apps', id, '*/manifest.json');
-  const isInstalled = () =>
-    globSync(copies).some((path) => readFileSync(path, 'utf8').includes(manifest.version));
-  await eventually(
-    async () => isInstalled() || (await isAsked()),
-    (isDone) => isDone === true,
-  );
-  if (await isAsked()) await user.desktop.click(user.button('Replace'));
+  await allowReplacing(user, id, manifest.version);
   await user.row(id).waitFor();
 }
 
 /** A new version arrives while the user goes on. */
 export async function updateApp(user: RestlessUser) {
   const [id] = user.pickApp();
-  await installApp(user.desktop, nextVersion(user, id));
+  const next = nextVersion(user, id);
+  const { version } = next.manifest;
+  await Promise.all([installApp(user.desktop, next), allowReplacing(user, id, version)]);
+}
+
+/** The program asks first if the app has changes that would be lost. */
+async function allowReplacing(user: RestlessUser, id: string, version: string) {
+  const isAsked = () => user.button('Replace').isVisible();
+  const copies = join(user.home, 'user-data/apps', id, '*/manifest.json');
+  const isInstalled = () =>
+    globSync(copies).some((path) => readFileSync(path, 'utf8').includes(version));
+  await eventually(
+    async () => isInstalled() || (await isAsked()),
+    (isDone) => isDone === true,
+  );
+  if (await isAsked()) await user.desktop.click(user.button('Replace'));
 }
 
 function nextVersion(user: RestlessUser, id: string) {
