@@ -117,7 +117,9 @@ test('every tool waits for its own tab, and none takes away the page in which th
     ['reload', { tabHandle: own }],
   ] as const) {
     await showDraft();
-    const typing = draft.locator('#message').pressSequentially('0123456789', { delay: 100 });
+    await draft.locator('#message').click();
+    // Keys sent to the window go to whichever of its pages has the focus, like the user's own.
+    const typing = desktop.frame.keyboard.type('0123456789', { delay: 100 });
     await draft.waitForFunction('keys.length');
     await call(tool, input);
     await typing;
