@@ -74,7 +74,9 @@ async function typeBeside(world: World, eventName: string, fieldName: string) {
   const openField = fields[fieldName];
   if (!event || !openField) throw new Error(`there is no ${eventName} or ${fieldName}`);
   // What is left of the event before, such as a notice or the offer of an update.
-  while (await has(user.desktop.frame.getByRole('dialog'))) await user.desktop.press('Escape');
+  for (const page of [user.desktop.frame, user.desktop.shell]) {
+    while (await has(page.getByRole('dialog').first())) await user.desktop.press('Escape');
+  }
   if ((await event.begin?.(world)) === false) return undefined;
   const field = await openField(user);
   await user.write(field, '');

@@ -157,7 +157,7 @@ export const events: Record<string, Event> = {
       await user.write(user.composer(), `${user.word('m')} asks`);
       await user.desktop.press('Return');
     },
-    run: () => sleep(6000),
+    run: () => sleep(10_000),
     pause: ({ user }) => decline(user, user.desktop.shell.getByRole('dialog')),
   },
 };

@@ -34,7 +34,7 @@ export function startRestlessModel(): Promise<ModelServer> {
       if (fate === 'hangs') return { text: `${tag} begins`, end: 'stall' };
       const hasAsked = JSON.stringify(body.messages.at(-1)).includes('tool_result');
       if (fate === 'asks' && !hasAsked) {
-        await Promise.race([sleep(4000), closed]);
+        await Promise.race([sleep(8000), closed]);
         return { tools: [{ name: 'diary__add', input: {} }] };
       }
       if (fate === 'breaks') return { text: `${tag} breaks`, end: 'cut' };
