@@ -104,7 +104,6 @@ async function typeBeside(world: World, eventName: string, fieldName: string) {
   if (text === sent) return { sent: sent.length, arrived: sent.length };
   const texts = JSON.stringify(await user.readFields());
   console.log(`  "${text}" instead of "${sent}"; all fields: ${texts}`);
-  await user.desktop.screenshot(`/tmp/lost-${eventName}-${fieldName}.png`);
   const arrived = words.filter((word) => text.includes(word)).join('');
   return { sent: sent.length, arrived: arrived.length };
 }
