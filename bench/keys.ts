@@ -45,9 +45,8 @@ export default async function countKeys(): Promise<BenchmarkResult> {
       for (const event of chosen('EVENT', Object.keys(events))) {
         for (const field of chosen('FIELD', Object.keys(fields))) {
           const name = `${layout} | ${event} | ${field}`;
-          const outcome = await typeBeside(world, event, field).catch(async (error: Error) => {
+          const outcome = await typeBeside(world, event, field).catch((error: Error) => {
             complain(name, `${error.stack}`);
-            await user.desktop.screenshot(`/tmp/keys-${name.replace(/\W+/g, '-')}.png`);
             return { sent: 1, arrived: 0 };
           });
           if (!outcome) continue;
