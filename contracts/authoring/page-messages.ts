@@ -1,5 +1,4 @@
 // The window messages between the authoring chat page and the shell component that frames it.
-
 import { type Preferences, toQuery } from '../preferences.ts';
 import type { RuntimeMode } from './run-record.ts';
 import type { RoutingCallConfig } from './run-request.ts';

@@ -1,5 +1,4 @@
 // Passes the shell's requests on to the official account service, and to no other host.
-
 import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
 import { withoutEndSlashes } from '../../contracts/end-slashes.ts';
 import type { OfficialResponse } from '../../contracts/ipc/official.ts';

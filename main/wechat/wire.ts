@@ -1,6 +1,5 @@
 // The bot API's addresses, headers, type numbers, inbound fields and media transfer.
 // Everything in this file has run only against our fake, never against the real service.
-
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
 import { withoutEndSlashes } from '../../contracts/end-slashes.ts';
 import { WECHAT_LOGIN_EXPIRED } from '../../contracts/ipc/wechat.ts';

@@ -1,6 +1,5 @@
 // A loopback route between an outside agent and an Anthropic-compatible gateway. The agent gets a
 // placeholder key and a model name that it accepts; the real ones stay in this process.
-
 import { randomInt } from 'node:crypto';
 import { Hono } from 'hono';
 import { withoutEndSlashes } from '../../contracts/end-slashes.ts';

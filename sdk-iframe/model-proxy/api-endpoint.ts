@@ -1,5 +1,4 @@
 // Builds the URL of the authoring server's own model requests from a configured route.
-
 import { maskUrl } from '@kivostrell/node-kit/mask-key';
 import { joinEndpointPath } from '@kivostrell/protocol-proxy/endpoint-url';
 import { withoutEndSlashes } from '../../contracts/end-slashes.ts';

@@ -1,5 +1,4 @@
 // The short form of the model setup: a catalog provider, or an OpenAI-compatible relay.
-
 import type { ProviderEntry } from '@kivostrell/model-catalog/types';
 import { withoutEndSlashes } from '../../contracts/end-slashes.ts';
 import { bumpConfigVersion, setConfigured } from '../store/bridge-store.ts';

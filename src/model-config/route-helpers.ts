@@ -1,5 +1,4 @@
 // Converts the displayed base URL into those that the engine and the probes use.
-
 import { isLocalHost } from '@kivostrell/protocol-proxy/local-host';
 import { endpointSuffixes, type Protocol } from '@kivostrell/protocol-proxy/protocols';
 import { withoutEndSlashes } from '../../contracts/end-slashes.ts';

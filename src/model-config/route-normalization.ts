@@ -1,6 +1,5 @@
 // Repairs stored routes of shapes that no longer work, before the engine gets them. A protocol that
 // the user chose is never overridden.
-
 import { detectProviderByRouteBaseUrl, findModel } from '@kivostrell/model-catalog/lookups';
 import type { Endpoint, ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/types';
 import { withoutEndSlashes } from '../../contracts/end-slashes.ts';

@@ -1,5 +1,4 @@
 // Installs one pinned native package of Claude Code. No package manager and no install script runs.
-
 import { join } from 'node:path';
 import { z } from 'zod';
 import { withoutEndSlashes } from '../../../contracts/end-slashes.ts';

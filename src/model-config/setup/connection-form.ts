@@ -1,5 +1,4 @@
 // Actions of the custom connection form: its base URL, model and protocol.
-
 import type { ProtocolKind } from '@kivostrell/model-catalog/types';
 import { endpointSuffixes } from '@kivostrell/protocol-proxy/protocols';
 import { withoutEndSlashes } from '../../../contracts/end-slashes.ts';

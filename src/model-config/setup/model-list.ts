@@ -1,5 +1,4 @@
 // Fetches the model list of a custom base URL. On any failure the user types the model name.
-
 import type { ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/types';
 import { withoutEndSlashes } from '../../../contracts/end-slashes.ts';
 import { messageOf } from '../../../contracts/message-of.ts';

@@ -1,6 +1,5 @@
 // Probes each protocol at a base URL. Every probe is a billed request, so runs start only on a
 // user action and stop early. The results of a superseded run are dropped.
-
 import type { ProtocolKind } from '@kivostrell/model-catalog/types';
 import { endpointSuffixes } from '@kivostrell/protocol-proxy/protocols';
 import { withoutEndSlashes } from '../../../contracts/end-slashes.ts';

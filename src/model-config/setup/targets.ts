@@ -1,5 +1,4 @@
 // Resolves the form to the endpoint that is tested and then saved.
-
 import { resolveEndpoint } from '@kivostrell/model-catalog/lookups';
 import type { Endpoint, ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/types';
 import { endpointUrl } from '@kivostrell/protocol-proxy/endpoint-url';
