@@ -251,7 +251,9 @@ test('the permissions of an app show what was always allowed, and withdraw it', 
   await shell.getByRole('button', { name: 'Permissions' }).click();
   const drawer = shell.getByRole('dialog');
   const approvals = drawer.getByRole('listitem').filter({ hasText: ' may use ' });
-  await approvals.filter({ hasText: '“Caller” may use “all tools that only read” of “Notes”' }).waitFor();
+  await approvals
+    .filter({ hasText: '“Caller” may use “all tools that only read” of “Notes”' })
+    .waitFor();
   await approvals
     .filter({ hasText: 'The chat may use “add”' })
     .getByRole('button', { name: 'Withdraw' })
