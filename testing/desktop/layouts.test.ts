@@ -376,6 +376,26 @@ test('an update and another layout keep what was typed into a framed page, and o
   await frail.getByText('New').waitFor();
   await expect.poll(() => frail.locator('input').inputValue()).toBe('typed');
 
+  const focused = () => frail.evaluate('document.hasFocus() && document.activeElement.localName');
+  await frail.locator('input').click();
+  await expect.poll(focused).toBe('input');
+  // As the shell's dialogs do.
+  const cover = await shell.evaluateHandle(() => {
+    const frame = document.activeElement as HTMLElement;
+    const dialog = document.body.appendChild(document.createElement('button'));
+    const root = document.getElementById('root') as HTMLElement;
+    root.inert = true;
+    dialog.focus();
+    return { frame, dialog, root };
+  });
+  await expect.poll(focused).toBe(false);
+  await cover.evaluate(({ frame, dialog, root }) => {
+    dialog.remove();
+    root.inert = false;
+    frame.focus();
+  });
+  await expect.poll(focused).toBe('input');
+
   await chooseInSettings('Flat');
   await openFromSidebar('Frail');
   const view = await findAppPage(desktop, 'app.local.frail');

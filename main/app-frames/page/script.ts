@@ -11,6 +11,7 @@ import { connectToShell, type FrameSettings } from './connect.ts';
 import { followHost } from './follow-host.ts';
 import { followVisibility } from './follow-visibility.ts';
 import { restoreFormEvents } from './form-events.ts';
+import { keepField } from './keep-field.ts';
 import { type KeptByHost, keepState } from './keep-state.ts';
 
 export function buildFrameScripts(appId: string, shellOrigin: string, kept: KeptByHost): string {
@@ -27,6 +28,7 @@ export function buildFrameScripts(appId: string, shellOrigin: string, kept: Kept
 (${captureErrors})(bridge);
 (${restoreFormEvents})(${afterPage});
 (${followVisibility})(bridge);
+(${keepField})();
 (${keepState})(bridge, ${readPageState}, ${restorePageState}, ${keptByHost});
 (${followHost})(${JSON.stringify(appId)}, ${applyThemeInPage}, ${applyLocaleInPage});
 ${buildAppBridge().source}
