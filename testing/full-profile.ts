@@ -134,9 +134,12 @@ async function makeApps(desktop: OpenDesktop, { turns }: Services, whileBuilding
   turns.push(
     { tools: writes },
     { text: `Done. <!--KIVO_APP_READY:{"appId":"${CHAT_APP}","op":"create"}-->` },
+    // Nothing has tried what the app is for, so the agent is asked about it.
+    { text: 'It is meant like this.' },
   );
   await say(shell, 'Make me a tally');
   await shell.locator(`[data-app="${CHAT_APP}"][aria-current]`).waitFor();
+  await waitFor(desktop.program, () => turns.length === 0, 'the question about the tally');
 
   const [write, end] = writePage(counterPage()) as [ModelTurn, ModelTurn];
   const held = Promise.withResolvers<ModelTurn>();
