@@ -45,19 +45,23 @@ export class AppWindowManager implements AppWindowTabs {
   }
 
   selectTab(appId: string): void {
-    const tab = this.#tabs.get(appId);
-    if (!tab) return;
+    if (!this.#tabs.has(appId)) return;
+    this.#bringToFront(appId);
+    this.focusTab();
+  }
+
+  #bringToFront(appId: string): void {
     this.#activeTab = appId;
     this.#layOut();
     this.sendState();
-    this.#focusTab();
   }
 
   /** A tab that comes to the front while the user is in another window must not show a cursor there. */
-  #focusTab(): void {
+  focusTab(): void {
     if (this.#window?.isFocused) this.#tabs.get(this.#activeTab ?? '')?.view.page.focus();
   }
 
+  /** Leaves the keyboard alone: the user may just have turned to the main window, to bring the app back. */
   closeTab(appId: string): void {
     const tab = this.#tabs.get(appId);
     if (!tab) return;
@@ -66,7 +70,7 @@ export class AppWindowManager implements AppWindowTabs {
     const neighbour = order[index + 1] ?? order[index - 1];
     this.#handBack(tab);
     if (neighbour === undefined) this.#window?.close().catch(() => {});
-    else if (this.#activeTab === appId) this.selectTab(neighbour);
+    else if (this.#activeTab === appId) this.#bringToFront(neighbour);
     else this.sendState();
   }
 
@@ -108,7 +112,7 @@ export class AppWindowManager implements AppWindowTabs {
     });
     page.once('crashed', () => void page.reload().catch(() => {}));
     window.on('bounds-changed', () => this.#layOut());
-    window.on('focus', () => this.#focusTab());
+    window.on('focus', () => this.focusTab());
     window.once('close', () => this.#releaseWindow());
     page.loadHtml(buildTabBarPage()).catch((error) => {
       if (this.#window === window) console.error('[AppWindow] the tab bar did not load:', error);

@@ -11,7 +11,14 @@ export function start(): void {
   receive('app-window:set-theme', (_shell, mode) => manager.setTheme(mode));
   const from = ['other'] as const;
   receive('app-window:select-tab', (caller, appId) => managerFor(caller)?.selectTab(appId), from);
-  receive('app-window:close-tab', (caller, appId) => managerFor(caller)?.closeTab(appId), from);
+  receive(
+    'app-window:close-tab',
+    (caller, appId) => {
+      managerFor(caller)?.closeTab(appId);
+      managerFor(caller)?.focusTab();
+    },
+    from,
+  );
   receive('app-window:tabs-end', (caller, x) => managerFor(caller)?.setTabsEnd(x), from);
 }
 
