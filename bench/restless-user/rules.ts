@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual as same } from 'node:util';
 import { eventually, type RestlessUser } from './user.ts';
 
@@ -62,7 +63,14 @@ export const rules: Record<string, Rule> = {
   },
 
   async 'keys arrive in the one field that shows a cursor'(user) {
-    const fields = await user.readFocused();
+    let fields = await user.readFocused();
+    // On its way from one page to another, it shows in both or in none for a moment.
+    await eventually(async () => {
+      await sleep(300);
+      const before = fields;
+      fields = await user.readFocused();
+      return fields.length < 2 && same(fields, before);
+    }, Boolean);
     const [field] = fields;
     if (fields.length > 1) return `${fields.map(({ place }) => place).join(' and ')} show one`;
     if (!field) return;
