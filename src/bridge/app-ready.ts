@@ -10,6 +10,7 @@ import { useAppStore } from '../store/apps/app-store.ts';
 import { useBuildProgress } from '../store/build-progress.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { t } from '../store/translate.ts';
+import { placeShown } from '../store/ui/navigation-slice.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import {
   applyMarkerPatch,
@@ -161,10 +162,11 @@ function present(
   app: KivoAppEntry,
   { tested, changedJourneys }: DeliveryCheck,
 ): void {
-  const { selectedAppId, selectKivo, locale } = useUIStore.getState();
+  const ui = useUIStore.getState();
+  const { selectedAppId, selectKivo, locale } = ui;
   const { addNewBadge, addUpdateBadge } = useAppStore.getState();
   progress().setDone('kivoagent', appId, agentId);
-  if (isFromUser && !selectedAppId) selectKivo(appId);
+  if (isFromUser && placeShown(ui) === 'chat') selectKivo(appId);
   else if (selectedAppId !== appId) (previous ? addUpdateBadge : addNewBadge)(appId);
   notifyAndRefresh(appId, previous ? 'update' : 'create', appNameOf(app, locale), {
     previousHtml: previous?.package.html,

@@ -9,6 +9,7 @@ import { APP_CONTENT_UPDATED_EVENT, dispatchAppEvent } from '../../store/apps/ap
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
 import { t } from '../../store/translate.ts';
+import { placeShown } from '../../store/ui/navigation-slice.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { showInstallDialog } from './install-dialogs.ts';
 import { recordApprovals, reviewPackage } from './review-package.ts';
@@ -39,7 +40,7 @@ async function importPackage(bytes: Uint8Array): Promise<string | undefined> {
     throw new Error(peek?.error ?? t('install.needsDesktop'));
   }
   if (!(await reviewPackage(peek))) return undefined;
-  const { selectedAppId: shownId } = useUIStore.getState();
+  const place = placeShown(useUIStore.getState());
 
   const { id = '' } = peek.manifest;
   const pendingId = isArchive ? normalizeV2IdToV1AppId(id) : id;
@@ -55,7 +56,7 @@ async function importPackage(bytes: Uint8Array): Promise<string | undefined> {
   await recordApprovals(result.appId, peek).catch(console.warn);
   // A package of another lineage is installed beside the existing app, under a new id.
   const replaced = result.appId === pendingId ? previous : undefined;
-  await showInstalledApp(result.appId, peek, shownId, replaced);
+  await showInstalledApp(result.appId, peek, place, replaced);
   return result.appId;
 }
 
@@ -77,18 +78,18 @@ async function whilePending<T>(appId: string, peek: PackagePeek, install: T): Pr
   }
 }
 
-/** Leaves the user alone who has turned to something else since `shownId` was on the screen. */
+/** Leaves the user alone who has turned to something else since this place was on the screen. */
 async function showInstalledApp(
   appId: string,
   peek: PackagePeek,
-  shownId: string | null,
+  place: string,
   previous?: KivoAppPackage,
 ) {
   const op = previous ? 'update' : 'create';
   await useAppStore.getState().refreshAppFromDisk(appId);
   if (previous) dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, appId, { op });
-  const { selectedAppId, selectKivo } = useUIStore.getState();
-  if (selectedAppId === shownId) selectKivo(appId);
+  const ui = useUIStore.getState();
+  if (placeShown(ui) === place) ui.selectKivo(appId);
   notifyAndRefresh(appId, op, peek.manifest.name ?? appId, {
     previousHtml: previous?.html,
     newPkg: useAppStore.getState().getApp(appId)?.package,

@@ -8,6 +8,7 @@ import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useSessionStore } from '../../store/sessions/session-store.ts';
 import { useT } from '../../store/translate.ts';
+import { placeShown } from '../../store/ui/navigation-slice.ts';
 import { readPreference, writePreference } from '../../store/ui/preferences.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { focusComposer, focusComposerAfterClick } from '../chat/composer/focus.ts';
@@ -33,13 +34,7 @@ export function SessionList({ className }: { className?: string }) {
   const sessions = all.sessions.filter(matchesQuery);
   const archivedSessions = all.archivedSessions.filter(matchesQuery);
   const isLong = all.sessions.length + all.archivedSessions.length > maxRowsWithoutSearch;
-  const isChatShown = useUIStore(
-    (state) =>
-      !state.selectedAppId &&
-      !state.settingsOpen &&
-      !state.kivoAgentSettingsOpen &&
-      !state.marketplaceOpen,
-  );
+  const isChatShown = useUIStore((state) => placeShown(state) === 'chat');
   const isAgentWaiting = useIsAgentWaiting();
   const [focusedId, setFocusedId] = useState<string | null>(null);
   const [deletedId, askToDelete] = useState<string | null>(null);

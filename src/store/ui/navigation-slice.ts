@@ -48,6 +48,15 @@ const noPane = {
   marketplaceOpen: false,
 };
 
+const pages = ['settingsOpen', 'kivoAgentSettingsOpen', 'marketplaceOpen'] as const;
+
+/**
+ * The id of the app on the screen, the name of another page, or "chat". Once it has changed, the user has
+ * turned to something else, and work that ends must not take them back.
+ */
+export const placeShown = (state: NavigationSlice): string =>
+  state.selectedAppId ?? pages.find((page) => state[page]) ?? 'chat';
+
 const withAgentSelected = ({ selectedAgentId, selectedAppId }: NavigationSlice) =>
   selectedAgentId || selectedAppId ? {} : { selectedAgentId: MAIN_AGENT_ID };
 
