@@ -39,8 +39,9 @@ async function importPackage(bytes: Uint8Array): Promise<string | undefined> {
     if (peek && !isArchive) throw new Error(t('install.notAPackage'));
     throw new Error(peek?.error ?? t('install.needsDesktop'));
   }
-  if (!(await reviewPackage(peek))) return undefined;
+  // Before the question: right after the answer, the user may already be on the way elsewhere.
   const place = placeShown(useUIStore.getState());
+  if (!(await reviewPackage(peek))) return undefined;
 
   const { id = '' } = peek.manifest;
   const pendingId = isArchive ? normalizeV2IdToV1AppId(id) : id;
