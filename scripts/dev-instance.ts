@@ -2,6 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { bearerHeader } from '../contracts/authoring/server-routes.ts';
 import { debuggerFileOf } from '../contracts/debug/debugger-file.ts';
+import { withoutEndSlashes } from '../contracts/end-slashes.ts';
 import { messageOf } from '../contracts/message-of.ts';
 
 interface RemoteDevManifest {
@@ -37,7 +38,6 @@ const collectPageEvidence = `(async () => {
   return page;
 })()`;
 
-const withoutSlash = (url: string) => url.replace(/(?<!\/)\/+$/, '');
 const orOneOf = (names: string[]) => (names.length > 0 ? ` or one of ${names.join(', ')}` : '');
 
 function readRemoteDevManifest(env = process.env): RemoteDevManifest | null {
@@ -62,11 +62,12 @@ export function resolveCdpConfig({ envNames = [], env = process.env }: Lookup) {
       .find((one) => Number.isInteger(one) && one > 0);
     const url = manifest.urls?.cdp || (port && `http://127.0.0.1:${port}`);
     const path = env.KIVOSTRELL_INSTANCE_MANIFEST ?? '';
-    if (url) return { source: 'manifest', manifest, cdpBase: withSecret(withoutSlash(url), path) };
+    if (url)
+      return { source: 'manifest', manifest, cdpBase: withSecret(withoutEndSlashes(url), path) };
     throw new Error(`Remote-dev manifest ${path} has no CDP URL or port`);
   }
   const source = envNames.find((name) => env[name]);
-  if (source) return { source, manifest, cdpBase: withoutSlash(env[source] ?? '') };
+  if (source) return { source, manifest, cdpBase: withoutEndSlashes(env[source] ?? '') };
   throw new Error(
     `Refusing to guess a CDP port. Set KIVOSTRELL_INSTANCE_MANIFEST${orOneOf(envNames)}.`,
   );
@@ -85,7 +86,7 @@ export function resolveSdkBase(lookup: Lookup & { manifest: RemoteDevManifest | 
   const { manifest, envNames = [], env = process.env } = lookup;
   if (manifest?.urls?.sdk_iframe) return new URL(manifest.urls.sdk_iframe).origin;
   const url = envNames.map((name) => env[name]).find(Boolean);
-  if (url) return withoutSlash(url);
+  if (url) return withoutEndSlashes(url);
   throw new Error(`Set KIVOSTRELL_INSTANCE_MANIFEST with urls.sdk_iframe${orOneOf(envNames)}.`);
 }
 

@@ -16,7 +16,7 @@ export function closeHiddenView(appId: string): boolean {
   return true;
 }
 
-/** The same for the user's own view. The frame gets what he has typed into it. */
+/** The same for the user's own view. The frame gets what they have typed into it. */
 export async function leaveView(appId: string): Promise<boolean> {
   const manager = getAppViewManager();
   const entry = manager?.getViewEntry(appId);

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { parseFeed } from '@kivostrell/desktop-runtime/updates/feed';
 import { systemTools } from '@kivostrell/node-kit/system-tools';
+import { withoutEndSlashes } from '../../contracts/end-slashes.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { exitIfDevInstance } from './guard-dev-instance-env.ts';
 
@@ -36,7 +37,7 @@ async function publish(): Promise<void> {
     for (const { url } of files) await upload(url, url);
     for (const name of feeds) {
       await upload(betaFeed, name);
-      const address = `${base.replace(/(?<!\/)\/+$/, '')}/${encodeURIComponent(name)}`;
+      const address = `${withoutEndSlashes(base)}/${encodeURIComponent(name)}`;
       const published = await fetch(address);
       if ((await published.text()) !== text) throw new Error(`${name} is not served as uploaded`);
       console.log(`Published ${name}`);

@@ -93,8 +93,8 @@ export class AppLoader {
   readonly #manager: KivoAppViewManager;
   readonly #queues = new Map<string, LoadQueue>();
   /**
-   * What the user has typed into each app's last page, until the next one has loaded, however many attempts
-   * that takes.
+   * What the user has typed into each app's last page, until the next one has loaded, however many
+   * attempts that takes.
    */
   readonly keptStates = new Map<string, KeptState>();
 
