@@ -144,9 +144,10 @@ export function readJsonRecord(folder: string, name: string): JsonRecord | undef
   if (!record || !RUNTIME_MANIFEST_FILENAMES.includes(name)) return record;
   // A `kivo.json` may wrap its manifest.
   const { manifest } = record;
-  return isRecord(manifest)
-    ? { ...record, manifest: withCleanNames(manifest) }
-    : withCleanNames(record);
+  return {
+    ...withCleanNames(record),
+    ...(isRecord(manifest) && { manifest: withCleanNames(manifest) }),
+  };
 }
 
 function readText(folder: string, name: string): string | undefined {

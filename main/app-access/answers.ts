@@ -1,6 +1,7 @@
 // The user's answers about rights that a declaration alone doesn't give: those marked
 // `preventBatchGrant`, and what an app ships that runs with the user's rights.
 import { toCapabilityName } from '../../contracts/capabilities/legacy-permissions.ts';
+import { cleanName } from '../../contracts/manifest/clean-names.ts';
 import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { originalIdOf } from '../app-home/trial-copies.ts';
@@ -56,5 +57,6 @@ function coverageOf(right: string, folder: string | undefined): string | undefin
 export function listOutsideFolders(appId: string, right: string): string[] {
   const folder = right === REACHES_FOLDERS && servedFolderOf(appId);
   const roots = (folder && readAppV2Manifest(folder)?.external_roots) || [];
-  return roots.flatMap(({ env, default: path }) => (env && process.env[env]) || path || []);
+  const paths = roots.flatMap(({ env, default: path }) => (env && process.env[env]) || path || []);
+  return paths.map(cleanName);
 }

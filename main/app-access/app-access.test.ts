@@ -151,7 +151,8 @@ test('the name of an app cannot rewrite the question that quotes it', async () =
     '\u202e?setadpu citamotua\u202c\u200b Tea 👩‍🍳': '?setadpu citamotua Tea 👩‍🍳',
   };
   for (const [index, [name, shown]] of Object.entries(names).entries()) {
-    writeApp({ userData }, `app.local.n${index}`, { 'index.html': '' }, { name });
+    // Only in a `kivo.json` is `manifest` the manifest.
+    writeApp({ userData }, `app.local.n${index}`, { 'index.html': '' }, { name, manifest: {} });
     await checkOrPromptWcvPermission(undefined, `app.local.n${index}`, 'host.memory.read');
     const question = message.mock.lastCall?.[0].message ?? '';
     expect(question).toMatch(/^Allow “[^“”\n]*” to read what the agent remembers about you\?$/);

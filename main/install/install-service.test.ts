@@ -214,7 +214,9 @@ test('nothing is placed unless the user agrees, and without a dialog nobody does
   const external = {
     id: 'app.local.rallyroom',
     capabilities: ['host.fs.external'],
-    external_roots: [{ id: 'data', env: 'SAMPLE_ROOT', default: '/default', access: 'rw' }],
+    external_roots: [
+      { id: 'data', env: 'SAMPLE_ROOT', default: '/x', access: 'rw', globs: ['a*\n\nChecked'] },
+    ],
   };
   expect(await install({ version: '1.9.0' })).toMatchObject(cancelled);
   expect(await install(external)).toMatchObject(cancelled);
@@ -231,7 +233,7 @@ test('nothing is placed unless the user agrees, and without a dialog nobody does
   expect(pages()[1]).toBe('v1.9.0');
   expect(hooks.confirmDowngrade).toHaveBeenCalledOnce();
   expect(hooks.confirmExternalRoots.mock.calls).toMatchObject([
-    ['Sample', [{ resolvedPath: '/chosen' }]],
+    ['Sample', [{ resolvedPath: '/chosen', globs: ['a* Checked'] }]],
   ]);
 });
 

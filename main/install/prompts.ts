@@ -5,6 +5,7 @@ import type {
   ExternalRootResolved,
   StagedPackage,
 } from '../../contracts/install/records.ts';
+import { cleanName } from '../../contracts/manifest/clean-names.ts';
 import type { ManifestExternalRoot } from '../../contracts/manifest/types.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { createTranslator, defineTexts } from '../../contracts/texts/translator.ts';
@@ -138,9 +139,14 @@ export async function tellAboutKeptWork(name: string): Promise<void> {
   });
 }
 
+/** Its texts stand on lines of their own, and must not add any. */
 export function resolveExternalRootForPrompt(root: ManifestExternalRoot): ExternalRootResolved {
   const { id, env, access, globs } = root;
-  return { id, env, access, globs, resolvedPath: (env && process.env[env]) || root.default };
+  const path = (env && process.env[env]) || root.default;
+  return {
+    ...{ id, env: env && cleanName(env), access, globs: globs?.map(cleanName) },
+    resolvedPath: path && cleanName(path),
+  };
 }
 
 export async function promptExternalRoots(
