@@ -8,8 +8,8 @@ export const modelFailureTexts = defineTexts({
     zh: '模型服务需要有效的 API Key。',
   },
   refusedAccount: {
-    en: 'The model service has shut out this account.',
-    zh: '模型服务拒绝了这个账户。',
+    en: 'The model service denies this account access.',
+    zh: '模型服务拒绝了这个账户的访问。',
   },
   spent: {
     en: 'The credit with the model service is used up.',
@@ -61,8 +61,8 @@ export const modelFailureSteps = defineTexts({
     zh: '请在设置中连接模型或检查 API Key。',
   },
   refusedAccount: {
-    en: 'Ask the service for the reason, or choose another model.',
-    zh: '请向服务商了解原因，或换一个模型。',
+    en: 'Check the account with the service, or choose another model.',
+    zh: '请到服务商处检查账户，或换一个模型。',
   },
   spent: {
     en: 'Top it up or choose another model, then say that you want to go on.',
@@ -93,8 +93,8 @@ export const modelFailureSteps = defineTexts({
     zh: '请换个说法，或换一个模型。',
   },
   refusedRequest: {
-    en: 'Say it in other words, or choose another model.',
-    zh: '请换个说法，或换一个模型。',
+    en: 'Choose another model, or check the settings of this one.',
+    zh: '请换一个模型，或检查这个模型的设置。',
   },
   unreachable: {
     en: 'Check your internet connection, then try again.',

@@ -3,7 +3,7 @@
 
 export type RefusalCode =
   | 'authentication_error'
-  /** The key is right, but the account or its country is shut out. */
+  /** The key is known, but its account may not do this. */
   | 'permission_error'
   /** The credit or the quota that was paid for is used up. */
   | 'insufficient_credit'
@@ -25,7 +25,7 @@ export type RefusalCode =
 /** The first that matches decides. */
 const patterns: [RegExp, RefusalCode][] = [
   [
-    /data.?inspection|inappropriate|content.{0,3}(?:exists.?risk|filter|policy|management|moderation)|moderation|flagged|safety|high risk|usage polic|敏感|违规|不安全/i,
+    /data.?inspection|inappropriate|content.{0,3}(?:exists.?risk|filter|policy|management|moderation)|moderation|flagged|safety|high risk|usage polic|(?<!case.)sensitive|敏感|违规|不安全/i,
     'content_refused',
   ],
   // A limit for each minute may be called a quota, too.
@@ -39,7 +39,7 @@ const patterns: [RegExp, RefusalCode][] = [
     'permission_error',
   ],
   [
-    /context.?(?:length|window|size)|(?:prompt|input|request).{0,20}too (?:long|large)|input length|too many tokens|exceeded model token limit|input token count.{0,80}exceeds/i,
+    /context.?(?:length|window|size)|(?:prompt|input|request).{0,20}too (?:long|large)|input length|too many tokens|exceeded model token limit|input token count.{0,80}exceeds|超长|超.{0,8}长度|长度.{0,8}超/i,
     'context_length_exceeded',
   ],
   [/rate.?limit|too many requests/i, 'rate_limit_error'],
@@ -65,7 +65,7 @@ const patterns: [RegExp, RefusalCode][] = [
 
 const codesByStatus: Record<number, RefusalCode> = {
   401: 'authentication_error',
-  403: 'authentication_error',
+  403: 'permission_error',
   404: 'model_not_found',
   408: 'service_unavailable',
   413: 'context_length_exceeded',

@@ -33,16 +33,25 @@ export async function sendRequest(
 export const isTimeout = (error: unknown): boolean =>
   error instanceof Error && error.name === 'TimeoutError';
 
-/** The message in the body of a provider's error response; empty if it has none. */
+/** What the body of a provider's error response says; empty if it has no message. */
 export function readErrorMessage(body: string): string {
-  try {
-    // Some providers wrap the error in an array.
-    const [value] = [JSON.parse(body)].flat();
-    const found = value?.error?.message ?? value?.message ?? value?.error ?? value?.detail;
-    return typeof found === 'string' ? found : '';
-  } catch {
-    return body.trim();
+  const value = parse(body);
+  return value === undefined ? body.trim() : [...new Set(messagesIn(value))].join(': ');
+}
+
+const messageField = /^(?:error|detail|raw)$|(?:message|msg)$/i;
+
+/** Providers agree on no shape, and a gateway quotes the response of the provider behind it. */
+function messagesIn(value: unknown, field = 'message'): string[] {
+  if (typeof value === 'string') {
+    if (!messageField.test(field)) return [];
+    const quoted = parse(value);
+    return typeof quoted === 'object' ? messagesIn(quoted) : [value.trim()].filter(Boolean);
   }
+  if (typeof value !== 'object' || !value) return [];
+  return Object.entries(value).flatMap(([name, part]) =>
+    messagesIn(part, Array.isArray(value) ? field : name),
+  );
 }
 
 export async function readUpTo(maxBytes: number, response: Response): Promise<Buffer> {

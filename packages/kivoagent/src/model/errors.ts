@@ -84,14 +84,16 @@ export function toModelError(error: unknown): ModelError {
     const message = `The connection to the model broke: ${chain.at(-1)?.message}`;
     return new ModelError('api_connection_error', message, { isTransient: true });
   }
-  return new ModelError('upstream_error', chain[0]?.message || describe(error));
+  // The client library cannot read each provider's errors, but it quotes them.
+  const { value } = (chain[0] ?? {}) as { value?: unknown };
+  return new ModelError('upstream_error', describe(value ?? chain[0] ?? error));
 }
 
 /** Converts anything thrown by a run outside the model call. */
 export const toRunError = (error: unknown): ModelError =>
   error instanceof ModelError ? error : new ModelError('engine_error', messageOf(error));
 
-/** Converts an error reported inside a stream. Unrecognized errors count as transient. */
+/** Converts an error reported in place of an answer. Unrecognized errors count as transient. */
 export const toStreamError = (error: unknown) => {
   const known = toModelError(error);
   if (known.code !== 'upstream_error') return known;
@@ -100,9 +102,9 @@ export const toStreamError = (error: unknown) => {
 };
 
 function describe(error: unknown): string {
-  const inner = (error as { message?: unknown; error?: { message?: unknown } } | null) ?? {};
-  const message = inner.message ?? inner.error?.message;
-  return typeof message === 'string' ? message : JSON.stringify(error);
+  if (error instanceof Error && error.message) return error.message;
+  const json = JSON.stringify(error);
+  return readErrorMessage(json) || json;
 }
 
 /** The same request would be refused again, until the user has changed something. */

@@ -8,6 +8,7 @@ import type {
   SharedV4ProviderMetadata,
 } from '@ai-sdk/provider';
 import type { AnswerPiece } from '@kivostrell/protocol-proxy/content-blocks';
+import { readRefusal } from '@kivostrell/protocol-proxy/refusal';
 import type { KivoAgentEvent } from '../events.ts';
 import type { Message } from '../sessions/session-log.ts';
 import { ModelError, maskKey, toModelError, toStreamError } from './errors.ts';
@@ -167,8 +168,9 @@ class StepBuilder {
   }
 
   #withheld(): ModelError | undefined {
-    const isEmpty = !this.#text.trim() && this.#toolCalls.length === 0;
-    return this.#end?.finishReason.unified === 'content-filter' && isEmpty
+    if (!this.#end || this.#text.trim() || this.#toolCalls.length > 0) return undefined;
+    const { unified, raw = '' } = this.#end.finishReason;
+    return unified === 'content-filter' || readRefusal(raw) === 'content_refused'
       ? new ModelError('content_refused', 'The model service withheld the answer.')
       : undefined;
   }

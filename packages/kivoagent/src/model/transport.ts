@@ -1,6 +1,7 @@
 // The HTTP layer of a model call: URL, timeouts and error responses.
+import { readErrorMessage } from '@kivostrell/protocol-proxy/request';
 import type { EngineLimits, ModelRoute } from '../interface.ts';
-import { ModelError, toHttpError } from './errors.ts';
+import { ModelError, toHttpError, toStreamError } from './errors.ts';
 import { fetchThroughProxy } from './proxy.ts';
 import { endpointUrl } from './route.ts';
 
@@ -23,7 +24,14 @@ export function createTransport(route: ModelRoute, timeouts: Timeouts): typeof f
         const body = await response.text();
         throw toHttpError(response.status, response.headers, body);
       }
-      if (response.headers.get('content-type')?.includes('text/html')) {
+      const type = response.headers.get('content-type') ?? '';
+      if (type.includes('application/json')) {
+        const body = await response.text();
+        // A stream of events may have the wrong type.
+        if (/^\s*\{/.test(body)) throw toStreamError(new Error(readErrorMessage(body) || body));
+        return new Response(body, response);
+      }
+      if (type.includes('text/html')) {
         await response.body?.cancel();
         throw new ModelError(
           'upstream_error',

@@ -9,7 +9,7 @@ import {
   isKnownModel,
   seesImages,
 } from '../model/catalog.ts';
-import type { ModelError } from '../model/errors.ts';
+import { ModelError } from '../model/errors.ts';
 import { callModel, type ModelStep } from '../model/model-step.ts';
 import { protocolOf } from '../model/route.ts';
 import type { Message } from '../sessions/session-log.ts';
@@ -89,21 +89,33 @@ export class ModelCalls<Call extends BaseCall> {
     if (!isTextRefused(refused)) return refused;
     const { route } = this.#settings;
     const messages = [...this.#conversation.messages];
+    const isKnownReason = refused.error?.code === 'content_refused';
+    if (!isKnownReason && !(await this.#isAcceptedWithoutText(messages))) return refused;
     for (const suspects of findSuspects(messages)) {
       await this.#conversation.replace(markRefused(messages, suspects, route));
       const step = await this.#callWithImages();
-      if (!isTextRefused(step)) return step;
+      if (isTextRefused(step)) continue;
+      if (step.error) await this.#conversation.replace(messages);
+      return step;
     }
     const request = new Set([lastRequestIn(messages)]);
     await this.#conversation.replace(markRefused(messages, request, route));
-    return refused;
+    return { ...refused, error: new ModelError('content_refused', refused.error?.message ?? '') };
+  }
+
+  /** Providers word a refusal as they like, so the same request without its texts tells the reason. */
+  async #isAcceptedWithoutText(messages: Message[]): Promise<boolean> {
+    const { route } = this.#settings;
+    const all = markRefused(messages, new Set(messages.keys()), route);
+    const prompt = withoutForeignReasoning(withoutRefusedText(all, route), route);
+    return !(await this.#call(prompt, 'probe')).error;
   }
 
   /** Images that the provider refuses would fail every later request of the conversation, too. */
   async #callWithImages(): Promise<ModelStep> {
     const { run, route } = this.#settings;
     const call = (prompt: Message[]) =>
-      this.#call(withoutForeignReasoning(withoutRefusedText(prompt, route), route), true);
+      this.#call(withoutForeignReasoning(withoutRefusedText(prompt, route), route), 'answer');
     if (!seesImages(route.model)) return call(withoutImages(this.#conversation.messages));
     const messages = await this.#conversation.prompt();
     const step = await call(messages);
@@ -128,7 +140,7 @@ export class ModelCalls<Call extends BaseCall> {
 
   async #call(
     prompt: Message[],
-    isVisible: boolean,
+    purpose: 'answer' | 'summary' | 'probe',
     maxOutputTokens = outputLimitOf(this.#settings.route),
   ): Promise<ModelStep> {
     const { run, route, model, tools, instructions } = this.#settings;
@@ -145,7 +157,7 @@ export class ModelCalls<Call extends BaseCall> {
           ...prompt.slice(-1).map((last) => ({ ...last, providerOptions: cached })),
         ],
         ...(maxOutputTokens && { maxOutputTokens }),
-        ...(isVisible && { tools: offer }),
+        ...(purpose !== 'summary' && { tools: offer }),
         // Do not let the provider store the conversation.
         providerOptions: {
           openai: { store: false },
@@ -154,8 +166,8 @@ export class ModelCalls<Call extends BaseCall> {
         },
         abortSignal: run.signal,
       },
-      isVisible ? this.#textEmitter() : () => {},
-      isVisible ? this.#settings.onPiece : undefined,
+      purpose === 'answer' ? this.#textEmitter() : () => {},
+      purpose === 'answer' ? this.#settings.onPiece : undefined,
     );
     if (!run.signal.aborted) this.#settings.onAnswered?.(step.error);
     this.#count(step);
@@ -166,7 +178,7 @@ export class ModelCalls<Call extends BaseCall> {
     if (!named) return step;
     // What is left of the context differs from request to request.
     if (!/context/i.test(message)) namedLimits.set(limitKeyOf(route), named);
-    return this.#call(prompt, isVisible, named);
+    return this.#call(prompt, purpose, named);
   }
 
   /** Emits and accumulates the answer text. Text from a later model call starts a new paragraph. */
@@ -211,7 +223,7 @@ export class ModelCalls<Call extends BaseCall> {
     await this.#conversation.compact(keepsLatest, async (request) => {
       const step = await this.#call(
         [{ role: 'user', content: [{ type: 'text', text: request }] }],
-        false,
+        'summary',
       );
       this.#settings.run.signal.throwIfAborted();
       return step.text;
@@ -242,7 +254,8 @@ const imageRefusals: ReadonlySet<EngineErrorCode | undefined> = new Set([
 const isRefusal = ({ error }: ModelStep) => imageRefusals.has(error?.code);
 
 const isTextRefused = ({ error, text }: ModelStep) =>
-  error?.code === 'content_refused' && text.trim() === '';
+  (error?.code === 'content_refused' || error?.code === 'invalid_request_error') &&
+  text.trim() === '';
 
 const sleep = (ms: number, signal: AbortSignal) =>
   new Promise<void>((resolve) => {
