@@ -131,6 +131,7 @@ export function connectSubsystems(shutdown?: Shutdown): void {
       { name: 'thumbnail', run: clearThumbnail },
       { name: 'update subscription', run: subscriptions.remove },
     ],
+    findUpdateSource: (appId) => subscriptions.read(appId)?.update_source,
     markDeleted: appIndex.markDeletedAppTombstone,
   });
 

@@ -24,6 +24,10 @@ interface DirectoryUpdateSource {
 /** Where an app's updates come from. */
 export type UpdateSource = MarketplaceUpdateSource | GitHubUpdateSource | DirectoryUpdateSource;
 
+/** One publisher's line of releases. Undefined for an app that follows none. */
+export const variantOf = (source: UpdateSource | undefined): string | undefined =>
+  source?.type === 'marketplace' ? `${source.base_url} ${source.variant_id}` : undefined;
+
 export interface AppUpdateState {
   installed_version: string;
   update_source: UpdateSource;

@@ -13,6 +13,8 @@ export interface DataOwner {
   lineage?: string | undefined;
   /** In every language and in lower case. They count where a lineage is missing. */
   names?: string[] | undefined;
+  /** From `variantOf`. Unlike the lineage, no other publisher can copy it. */
+  variant?: string | undefined;
 }
 
 interface DeletedAppTombstone extends DataOwner {
@@ -35,6 +37,7 @@ export function markDeletedAppTombstone(appId: string, owner: DataOwner = {}): v
     source: 'user_action',
     lineage: owner.lineage ?? known?.lineage,
     names: owner.names ?? known?.names,
+    variant: owner.variant,
   });
   writeStore(store);
 }
@@ -50,13 +53,14 @@ function readStore(): Map<string, DeletedAppTombstone> {
   const store = new Map<string, DeletedAppTombstone>();
   for (const [appId, stored] of Object.entries(isRecord(apps) ? apps : {})) {
     if (appId === '' || !isRecord(stored)) continue;
-    const { deletedAt, source, lineage, names } = stored;
+    const { deletedAt, source, lineage, names, variant } = stored;
     if (!isText(deletedAt) || Number.isNaN(Date.parse(deletedAt))) continue;
     store.set(sanitizeAppId(appId), {
       deletedAt,
       ...(isText(source) && { source }),
       ...(isText(lineage) && { lineage }),
       ...(Array.isArray(names) && { names: names.filter(isText) }),
+      ...(isText(variant) && { variant }),
     });
   }
   return store;

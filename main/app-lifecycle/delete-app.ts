@@ -3,6 +3,7 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { variantOf } from '../../contracts/install/update-state.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { getAppContainerDir, sanitizeAppId, setActiveAppMode } from '../app-home/app-paths.ts';
 import { stopAppWork } from '../app-home/app-work.ts';
@@ -20,7 +21,8 @@ export async function deleteApp(appId: string): Promise<void> {
   await stopAppWork(id, 'delete');
   const isForgotten = await withContainerLock(id, async () => {
     await runSteps(appLifecyclePorts.beforeDelete, id);
-    const owner = await findOwner(getAppContainerDir(id));
+    const variant = variantOf(appLifecyclePorts.findUpdateSource(id));
+    const owner = { ...(await findOwner(getAppContainerDir(id))), variant };
     await moveAway(getAppContainerDir(id), deletedDir);
     setActiveAppMode(id, 'branch');
     if (await forget(id, owner)) return true;

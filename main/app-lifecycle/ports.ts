@@ -1,3 +1,4 @@
+import type { UpdateSource } from '../../contracts/install/update-state.ts';
 import type { DataOwner } from '../app-index/tombstones.ts';
 import { definePorts } from '../core/ports.ts';
 
@@ -25,6 +26,7 @@ export const appLifecyclePorts = definePorts<{
   beforeDelete: readonly DeletionStep[];
   /** Remove what other subsystems have stored about the app. */
   afterDelete: readonly DeletionStep[];
+  findUpdateSource(appId: string): UpdateSource | undefined;
   /** Remembers who owns the data that stay for a reinstall. */
   markDeleted(appId: string, owner: DataOwner): void;
 }>({
@@ -32,5 +34,6 @@ export const appLifecyclePorts = definePorts<{
   takeDomainSeed: () => {},
   beforeDelete: [],
   afterDelete: [],
+  findUpdateSource: () => undefined,
   markDeleted: () => {},
 });

@@ -38,6 +38,17 @@ const sameApp = defineTexts({
   same: { en: 'Replace “{installed}”', zh: '替换「{installed}」' },
 });
 
+const leftData = defineTexts({
+  title: { en: 'Hand over the data of a deleted app?', zh: '移交已删除应用的数据？' },
+  detail: {
+    en: '“{name}” claims to be an app that you have deleted, whose data are still here. It may come from another publisher.\n\nHand the data over only if you trust it with them.',
+    zh: '「{name}」自称是你已删除的某个应用，而那个应用的数据仍保存在本机。它可能来自其他发布者。\n\n仅当你信任它时才移交这些数据。',
+  },
+  cancel: { en: 'Cancel', zh: '取消' },
+  other: { en: 'Install without them', zh: '安装但不移交' },
+  same: { en: 'Hand over', zh: '移交' },
+});
+
 const replacement = defineTexts({
   title: { en: 'Replace your changes?', zh: '替换你的修改？' },
   unmerged: {
@@ -101,19 +112,33 @@ export async function promptDowngrade(
   });
 }
 
+/** In the order of the buttons. */
+const sameAppAnswers = ['cancel', 'other', 'same'] as const;
+
 export async function promptSameApp(
   pkg: Pick<StagedPackage, 'name'>,
   { name: installed }: Pick<InstalledApp, 'name'>,
 ): Promise<SameAppAnswer> {
   const t = await getTranslator();
-  const answers = ['cancel', 'other', 'same'] as const;
   const button = await choose({
     type: 'question',
     message: t('sameApp.title'),
     detail: t('sameApp.detail', { name: pkg.name, installed }),
-    buttons: answers.map((answer) => t(`sameApp.${answer}`, { installed })),
+    buttons: sameAppAnswers.map((answer) => t(`sameApp.${answer}`, { installed })),
   });
-  return answers[button] ?? 'cancel';
+  return sameAppAnswers[button] ?? 'cancel';
+}
+
+/** `same` lets the app have the data. */
+export async function promptLeftData(name: string): Promise<SameAppAnswer> {
+  const t = await getTranslator();
+  const button = await choose({
+    type: 'question',
+    message: t('leftData.title'),
+    detail: t('leftData.detail', { name }),
+    buttons: sameAppAnswers.map((answer) => t(`leftData.${answer}`)),
+  });
+  return sameAppAnswers[button] ?? 'cancel';
 }
 
 export async function promptReplacement(
@@ -173,7 +198,8 @@ export async function promptExternalRoots(
 
 async function getTranslator() {
   const locale = await readMainWindowLocale();
-  return createTranslator({ downgrade, sameApp, replacement, keptWork, roots }, () => locale);
+  const texts = { downgrade, sameApp, leftData, replacement, keptWork, roots };
+  return createTranslator(texts, () => locale);
 }
 
 const confirm = async (options: MessageBoxOptions) => (await choose(options)) === 1;

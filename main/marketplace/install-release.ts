@@ -1,4 +1,5 @@
 import type { InstallErrorCode, InstallResult } from '../../contracts/install/records.ts';
+import { variantOf } from '../../contracts/install/update-state.ts';
 import type { AppInstalledNotice } from '../../contracts/ipc/app-files.ts';
 import type { Failure } from '../../contracts/ipc/index.ts';
 import type { MarketplaceInstallRequest } from '../../contracts/marketplace/records.ts';
@@ -12,11 +13,13 @@ import { setActiveAppMode } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { clearIncomingPreview } from '../app-home/incoming-previews.ts';
 import { completeLineage } from '../app-index/lineage.ts';
+import { getDeletedAppTombstone } from '../app-index/tombstones.ts';
 import { refreshInstalledAppWebContentsFromDisk } from '../app-lifecycle/reload-app.ts';
 import { InstallFailure } from '../install/failure.ts';
+import type { SameAppAnswer } from '../install/hooks.ts';
 import { installService } from '../install/install-service.ts';
-import { promptSameApp, tellAboutKeptWork } from '../install/prompts.ts';
-import { findInstalledApp, lineageOfInstalled } from '../install/same-id.ts';
+import { promptLeftData, promptSameApp, tellAboutKeptWork } from '../install/prompts.ts';
+import { findInstalledApp, lineageOfInstalled, wouldInheritData } from '../install/same-id.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { trackEvent } from '../logs/analytics.ts';
 import { buildConsentHooks } from '../package-transfer/consent.ts';
@@ -89,29 +92,37 @@ export function notifyRendererAppInstalled(
  * unless the user agrees, and asking makes sense only if it claims to be the same app.
  */
 async function chooseTargetId(
-  { manifest_app_id, family_id, variant_id }: MarketplaceInstallRequest,
+  request: MarketplaceInstallRequest,
   bytes: Buffer,
-  baseUrl: string,
+  base_url: string,
 ): Promise<string> {
+  const { manifest_app_id, family_id, variant_id } = request;
   const id = normalizeV2IdToV1AppId(manifest_app_id);
   const manifest = (await peekManifestJson(bytes)) ?? {};
   const lineage = lineageOf(manifest).dna_id;
-  const follows = (appId: string) => {
-    const source = findMarketplaceSource(appId);
-    return source?.variant_id === variant_id && source.base_url === baseUrl;
-  };
+  const variant = variantOf({ ...request, type: 'marketplace', base_url });
   // Earlier versions installed beside another app under its family or its lineage.
   const besideIds = [variant_id, family_id, lineage].flatMap((one) =>
     one ? [coexistingId({ id, lineage: one })] : [],
   );
-  const known = [id, ...besideIds].find((one) => findInstalledApp(one) && follows(one));
-  const installed = findInstalledApp(id);
-  if (known === id || !installed) return manifest_app_id;
+  const known = [id, ...besideIds].find(
+    (one) => findInstalledApp(one) && variantOf(findMarketplaceSource(one)) === variant,
+  );
+  if (known) return known === id ? manifest_app_id : known;
   const [besideId = manifest_app_id] = besideIds;
-  if (known) return known;
-  if (!lineage || lineage !== lineageOfInstalled(id)) return besideId;
-  const name = isText(manifest.name) ? manifest.name : installed.name;
-  const answer = await promptSameApp({ name }, installed);
+  const name = isText(manifest.name) ? manifest.name : manifest_app_id;
+  const installed = findInstalledApp(id);
+  let answer: SameAppAnswer;
+  if (installed) {
+    if (!lineage || lineage !== lineageOfInstalled(id)) return besideId;
+    answer = await promptSameApp({ name }, installed);
+  } else {
+    const deleted = getDeletedAppTombstone(id);
+    // The install itself keeps the data from an app of another lineage.
+    const isSafe = !deleted || deleted.variant === variant;
+    if (isSafe || wouldInheritData({ appId: id, manifest, lineage })) return manifest_app_id;
+    answer = await promptLeftData(name);
+  }
   if (answer === 'cancel') {
     throw new InstallFailure('E_CONFLICT_USER_CANCEL', 'user cancelled the install');
   }

@@ -29,24 +29,23 @@ import { buildAppLayoutForBranchOps } from '../app-branch/branch-deps.ts';
 import { executeMerge } from '../app-branch/ops.ts';
 import { getAppsRoot, resolveAppDir } from '../app-home/app-paths.ts';
 import { buildForkManifestWrite } from '../app-index/lineage.ts';
-import { subscriptions } from '../app-updates/entry.ts';
+import { deleteApp } from '../app-lifecycle/delete-app.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { getUserDataDir } from '../core/paths.ts';
-import { connectPorts } from '../core/ports.ts';
 import * as engineBridge from '../engine-bridge/engine-bridge.ts';
 import { installService } from '../install/install-service.ts';
 import { dispatchCall } from '../ipc/registry.ts';
 import { flushAnalytics, trackEvent } from '../logs/analytics.ts';
 import { uploadDiagnostic } from '../logs/diagnostics.ts';
 import { publishApp } from '../marketplace-view/publish-app.ts';
+import { connectSubsystems } from '../wiring.ts';
 import { loadConfig, setConfig } from './config.ts';
 import { start } from './entry.ts';
 import { marketplaceFile } from './files.ts';
-import { marketplacePorts } from './ports.ts';
 import { findPreparedBytes } from './prepare-package.ts';
 
 start();
-connectPorts(marketplacePorts, { subscriptions });
+connectSubsystems();
 
 type Name = keyof MarketplaceCalls extends `marketplace:${infer Rest}` ? Rest : never;
 type Call<N extends Name> = MarketplaceCalls[`marketplace:${N}`];
@@ -222,6 +221,13 @@ describe('installing', () => {
     expect(success(await call('install', better)).app_id).toBe(app_id);
     expect(readCopy('main')['index.html']).toBe('diary');
     expect(message).toHaveBeenCalledTimes(2);
+
+    // The data of a deleted app wait for its own publisher.
+    for (const id of [appId, app_id]) await deleteApp(id);
+    expect(success(await call('install', better)).app_id).toBe(app_id);
+    expect(message).toHaveBeenCalledTimes(3);
+    expect(success(await call('install', diary)).app_id).toBe(appId);
+    expect(message).toHaveBeenCalledTimes(3);
   });
 
   test('an error after the commit does not turn into a failed install', async () => {
