@@ -28,6 +28,8 @@ export interface ShellWindowCalls {
   /** Answers whether the level was applied. */
   'kivostrell:zoom-init': (level: number) => boolean;
   'get-system-theme': () => 'dark' | 'light';
+  /** Whether the user has pressed a key in any page within this time. */
+  'user-typing:within': (ms: number) => boolean;
   'runtime-instance:get': () => RuntimeInstancePayload;
   /** Those that the user has not dismissed yet. */
   'damaged-files:list': () => DamagedFile[];
@@ -58,6 +60,7 @@ export const shellWindowApi = {
   mainChatIframePreload: value('mainChatIframePreload'),
   getSystemTheme: call('get-system-theme'),
   onThemeChanged: on('theme-changed'),
+  hasUserTyped: call('user-typing:within'),
   zoomInit: call('kivostrell:zoom-init'),
   onZoomLevel: on('kivostrell:zoom-level'),
   getRuntimeInstance: call('runtime-instance:get'),

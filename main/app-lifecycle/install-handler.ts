@@ -14,13 +14,9 @@ import {
   setActiveAppMode,
 } from '../app-home/app-paths.ts';
 import { resolveIncomingPreview } from '../app-home/incoming-previews.ts';
-import { findDesktop } from '../core/desktop.ts';
 import { getStagingRoot } from '../core/paths.ts';
 import { refreshAppTools } from '../install/refresh-tools.ts';
 import { pushToShell } from '../ipc/push.ts';
-
-/** How long a user who writes may think. Whoever has just used a terminal typed here earlier. */
-const WRITING_PAUSE_MS = 10_000;
 
 export interface CliInstallOpts {
   /** False keeps the shell from bringing the app to the front. */
@@ -58,10 +54,7 @@ export function handleCliInstall(
   setActiveAppMode(appId, activeMode);
   // The install has registered those of the package, which nobody but the editor may run yet.
   if (staysOnMain) void refreshAppTools(appId);
-  // Another app would take the keyboard from a user who is writing here.
-  const typedAt = findDesktop()?.typing.lastAt ?? Number.NEGATIVE_INFINITY;
-  const isWriting = performance.now() - typedAt < WRITING_PAUSE_MS;
-  const action = focus === false || isWriting ? 'none' : 'focus';
+  const action = focus === false ? 'none' : 'focus';
   const notice: AppInstalledNotice = { appId, op, action, runId, installMode, activeMode };
 
   // An authoring run promotes its app itself once its gates have passed; nothing else would.

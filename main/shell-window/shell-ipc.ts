@@ -12,6 +12,7 @@ import { setWindowTheme } from './window-theme.ts';
 export function registerShellIPC(): void {
   handleOrReject('kivostrell:zoom-init', initializeZoom);
   handleOrReject('get-system-theme', () => getDesktop().systemTheme);
+  handleOrReject('user-typing:within', (ms) => performance.now() - getDesktop().typing.lastAt < ms);
   handleOrReject('runtime-instance:get', () => runtimeInstancePayload(getUserDataDir()));
   receive('kivostrell:set-window-theme', (_page, mode) => setWindowTheme(mode));
   receive('kivostrell:quit', () => void getDesktop().quit());

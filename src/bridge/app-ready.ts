@@ -12,6 +12,7 @@ import { useChatStore } from '../store/chat/chat-store.ts';
 import { t } from '../store/translate.ts';
 import { placeShown } from '../store/ui/navigation-slice.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
+import { isUserWriting } from '../store/ui/user-writing.ts';
 import {
   applyMarkerPatch,
   beginDebugAttempt,
@@ -127,7 +128,7 @@ async function install(
   order.isRegistered = true;
   if (!isFinal) return defects;
   if (defects) runs.feedback.add(defects.feedback, appId, run.op);
-  present(order, app, check);
+  await present(order, app, check);
   if (check.question && !runs.feedback.holdsBack(appId, run.op)) {
     runs.feedback.add(check.question, appId);
   }
@@ -156,17 +157,18 @@ async function register(
   return app;
 }
 
-/** Opens the app for the user who asked for it, unless they have turned to another one. */
-function present(
+/** Opens the app for the user who asked for it, unless they are writing or have turned elsewhere. */
+async function present(
   { appId, agentId, isFromUser, previous }: Order,
   app: KivoAppEntry,
   { tested, changedJourneys }: DeliveryCheck,
-): void {
+): Promise<void> {
+  const isWriting = await isUserWriting(progress().sessions.kivoagent?.startedAt);
   const ui = useUIStore.getState();
   const { selectedAppId, selectKivo, locale } = ui;
   const { addNewBadge, addUpdateBadge } = useAppStore.getState();
   progress().setDone('kivoagent', appId, agentId);
-  if (isFromUser && placeShown(ui) === 'chat') selectKivo(appId);
+  if (isFromUser && placeShown(ui) === 'chat' && !isWriting) selectKivo(appId);
   else if (selectedAppId !== appId) (previous ? addUpdateBadge : addNewBadge)(appId);
   notifyAndRefresh(appId, previous ? 'update' : 'create', appNameOf(app, locale), {
     previousHtml: previous?.package.html,

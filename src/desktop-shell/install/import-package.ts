@@ -11,6 +11,7 @@ import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
 import { t } from '../../store/translate.ts';
 import { placeShown } from '../../store/ui/navigation-slice.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
+import { isUserWriting } from '../../store/ui/user-writing.ts';
 import { showInstallDialog } from './install-dialogs.ts';
 import { recordApprovals, reviewPackage } from './review-package.ts';
 
@@ -42,6 +43,9 @@ async function importPackage(bytes: Uint8Array): Promise<string | undefined> {
   // Before the question: right after the answer, the user may already be on the way elsewhere.
   const place = placeShown(useUIStore.getState());
   if (!(await reviewPackage(peek))) return undefined;
+  const askedAt = Date.now();
+  const isWaiting = async () =>
+    !(await isUserWriting(askedAt)) && placeShown(useUIStore.getState()) === place;
 
   const { id = '' } = peek.manifest;
   const pendingId = isArchive ? normalizeV2IdToV1AppId(id) : id;
@@ -57,7 +61,7 @@ async function importPackage(bytes: Uint8Array): Promise<string | undefined> {
   await recordApprovals(result.appId, peek).catch(console.warn);
   // A package of another lineage is installed beside the existing app, under a new id.
   const replaced = result.appId === pendingId ? previous : undefined;
-  await showInstalledApp(result.appId, peek, place, replaced);
+  await showInstalledApp(result.appId, peek, isWaiting, replaced);
   return result.appId;
 }
 
@@ -79,18 +83,17 @@ async function whilePending<T>(appId: string, peek: PackagePeek, install: T): Pr
   }
 }
 
-/** Leaves the user alone who has turned to something else since this place was on the screen. */
+/** Opens the app for a user who still waits for it. */
 async function showInstalledApp(
   appId: string,
   peek: PackagePeek,
-  place: string,
+  isWaiting: () => Promise<boolean>,
   previous?: KivoAppPackage,
 ) {
   const op = previous ? 'update' : 'create';
   await useAppStore.getState().refreshAppFromDisk(appId);
   if (previous) dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, appId, { op });
-  const ui = useUIStore.getState();
-  if (placeShown(ui) === place) ui.selectKivo(appId);
+  if (await isWaiting()) useUIStore.getState().selectKivo(appId);
   notifyAndRefresh(appId, op, peek.manifest.name ?? appId, {
     previousHtml: previous?.html,
     newPkg: useAppStore.getState().getApp(appId)?.package,

@@ -11,6 +11,7 @@ import {
 import { isDraftUntouched } from '../authoring/draft-progress.ts';
 import { useBuildProgress } from '../build-progress.ts';
 import { useUIStore } from '../ui/ui-store.ts';
+import { isUserWriting } from '../ui/user-writing.ts';
 import { upsertApp } from './app-entry.ts';
 import { APP_CONTENT_UPDATED_EVENT, dispatchAppEvent } from './app-events.ts';
 import { tombstones } from './app-storage.ts';
@@ -74,7 +75,7 @@ export async function handleInstallNotice(notice: AppInstalledNotice): Promise<v
 
   if (op === 'create' && installMode === 'main') completeCreation(notice, draftId);
   if (draftId) replaceDraftWithInstalled(draftId, appId);
-  if (action === 'none' || runId) return;
+  if (action === 'none' || runId || (await isUserWriting())) return;
   useUIStore.getState().selectKivo(appId);
   if (op === 'create' && !draftId) void openInAppWindow(appId, appWindowRetryMs);
 }
