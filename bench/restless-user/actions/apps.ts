@@ -107,7 +107,8 @@ export async function importApp(user: RestlessUser) {
   await input.setInputFiles({ name: 'app.kivo', mimeType: '', buffer });
   await user.desktop.click(user.button('Install'));
   await allowReplacing(user, id, manifest.version);
-  await user.row(id).waitFor();
+  const shownId = await eventually(user.shownAppId.bind(user), (one) => one === id);
+  if (shownId !== id) throw new Error(`${shownId} is shown instead of ${id}`);
 }
 
 /** A new version arrives while the user goes on. */
@@ -120,7 +121,8 @@ export async function updateApp(user: RestlessUser) {
 
 /** The program asks first if the app has changes that would be lost. */
 async function allowReplacing(user: RestlessUser, id: string, version: string) {
-  const isAsked = () => user.button('Replace').isVisible();
+  const replace = user.desktop.frame.getByRole('button', { name: 'Replace', exact: true });
+  const isAsked = () => replace.isVisible();
   const copies = join(user.home, 'user-data/apps', id, '*/manifest.json');
   const isInstalled = () =>
     globSync(copies).some((path) => readFileSync(path, 'utf8').includes(version));
@@ -128,7 +130,7 @@ async function allowReplacing(user: RestlessUser, id: string, version: string) {
     async () => isInstalled() || (await isAsked()),
     (isDone) => isDone === true,
   );
-  if (await isAsked()) await user.desktop.click(user.button('Replace'));
+  if (await isAsked()) await user.desktop.click(replace);
 }
 
 function nextVersion(user: RestlessUser, id: string) {
