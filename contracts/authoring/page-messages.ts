@@ -48,6 +48,14 @@ export interface PreparedPrompt {
   localPaths?: string[];
 }
 
+/** What stands in the field that the host shows while the page loads. */
+export interface EarlyText {
+  text: string;
+  selection: [start: number, end: number];
+  /** The user is in that field, and goes on typing in the page's. */
+  hasKeyboard: boolean;
+}
+
 /** From the host to the page. */
 export type AuthoringPageMessage =
   /** Opens the channel. It may be repeated at any time, and never disturbs a run. */
@@ -66,7 +74,8 @@ export type AuthoringPageMessage =
   | { type: 'clear' }
   | { type: 'theme'; themeMode: Preferences['themeMode'] }
   /** Replaces what stands in the message field. */
-  | { type: 'prefill'; prompt: string; selection?: [start: number, end: number] | undefined }
+  | { type: 'prefill'; prompt: string }
+  | ({ type: 'take_over' } & EarlyText)
   | { type: 'read_only'; readOnly: boolean }
   | { type: 'selected_elements'; elements: PageElement[] }
   | { type: 'set_runtime_mode'; mode: 'sdk' }

@@ -129,7 +129,14 @@ export interface RoutingCalls {
   '/api/route-intent': { request: RouteIntentRequest; reply: Reply<RouteIntentResult> };
   '/api/chat-answer': {
     request: ChatAnswerRequest;
-    reply: Reply<{ answer: string; error?: string; endpoint?: string; model?: string | null }>;
+    reply: Reply<{
+      answer: string;
+      /** Of the model, with the engine's code for it. */
+      error?: string;
+      code?: string;
+      endpoint?: string;
+      model?: string | null;
+    }>;
   };
   '/api/create-handoff-prompt': { request: RoutingRequest; reply: Reply<{ prompt: string }> };
 }

@@ -31,6 +31,7 @@ function fakeServer() {
     /** It takes requests, and never answers. */
     isSilent: false,
     takesInput: false,
+    chatAnswer: undefined as object | undefined,
     /** Set once the run is over: the events that its stream has not sent. */
     missedEvents: undefined as RunEventDraft[] | undefined,
     starts: [] as RunRequest[],
@@ -54,6 +55,7 @@ function fakeServer() {
     if (uploadName) return Response.json({ ok: true, path: `/uploads/${uploadName}` });
     const request = JSON.parse(body);
     server.paths.push(path);
+    if (path === '/api/chat-answer' && server.chatAnswer) return Response.json(server.chatAnswer);
     if (path.startsWith('/api/authoring-plans/')) {
       const status = path.endsWith('approve') ? 'approved' : 'rejected';
       return Response.json({ plan: { ...plan, status, executionToken: 'token' } });
@@ -308,6 +310,19 @@ test.each(['a stop', 'a refusal', 'a restart'])(
     }
   },
 );
+
+test('a request that no model could judge is done after the next message', async () => {
+  const page = await openPage();
+  page.server.chatAnswer = { answer: '稍等', error: 'No money', code: 'insufficient_credit' };
+  await page.send('标题太暗了');
+  expect(page.items()).toEqual([
+    '标题太暗了',
+    expect.stringMatching(/额度已经用完.*充值.*No money/),
+  ]);
+  await page.send('我已经充值了');
+  expect(page.server.starts).toMatchObject([{ prompt: '我已经充值了' }]);
+  expect(JSON.stringify(page.server.starts)).toContain('标题太暗了');
+});
 
 test('what the model service refuses to read is not sent again, except to another model', async () => {
   const page = await openPage();

@@ -1,7 +1,7 @@
 // Answers a question in the chat, without starting a run.
+import { toModelError } from '@kivostrell/kivoagent/model/errors';
 import { maskUrl } from '@kivostrell/node-kit/mask-key';
 import { CHAT_ANSWER_APOLOGY, type RoutingCalls } from '../../contracts/authoring/run-request.ts';
-import { messageOf } from '../../contracts/message-of.ts';
 import { describeFiles } from '../../contracts/package/describe-files.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import { createTranslator, defineTexts } from '../../contracts/texts/translator.ts';
@@ -81,14 +81,14 @@ export async function answerChat(
     console.log(`[chat-answer] end ${fields} ${duration()}`);
     return { ok: true, answer: cleanChatAnswer(text) };
   } catch (failure) {
-    const error = messageOf(failure);
+    const { code, message: error } = toModelError(failure);
     const endpoint = describeEndpoint(route);
     console.warn(
       `[chat-answer] provider_error ${duration()} ${fields} endpoint=${endpoint} error=${error}`,
     );
     const model = route.model || null;
     const answer = CHAT_ANSWER_APOLOGY[locale];
-    return { ok: true, fallback: true, error, endpoint, model, answer };
+    return { ok: true, fallback: true, error, code, endpoint, model, answer };
   }
 }
 

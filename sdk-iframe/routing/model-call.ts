@@ -1,8 +1,8 @@
 // The one short, non-streaming model call behind each routing task.
+import { ModelError, maskKey, toHttpError } from '@kivostrell/kivoagent/model/errors';
 import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
-import { maskKeyInText } from '@kivostrell/node-kit/mask-key';
 import { type ConcreteProtocol, keyHeaders } from '@kivostrell/protocol-proxy/protocols';
-import { readErrorMessage, sendRequest } from '@kivostrell/protocol-proxy/request';
+import { sendRequest } from '@kivostrell/protocol-proxy/request';
 import { isRecord, recordsOf, textOf } from '../../contracts/records.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import { chooseApiKey, endpointOf, type RequestRoute } from '../model-proxy/request-route.ts';
@@ -26,7 +26,8 @@ export async function askModel(
   const apiKey = chooseApiKey(route);
   if (!apiKey) {
     const provider = protocol === 'anthropic' ? 'Anthropic ' : '';
-    throw new Error(`missing ${provider}API key for ${task.name}`);
+    const message = `missing ${provider}API key for ${task.name}`;
+    throw new ModelError('authentication_error', message);
   }
   const { status, text, json } = await sendRequest(
     new URL(endpointOf(route)),
@@ -38,9 +39,7 @@ export async function askModel(
     { timeoutMs: task.timeoutMs, fetch: fetchThroughProxy },
   );
   if (status < 200 || status >= 300) {
-    // Some providers quote the key that they reject.
-    const message = json ? readErrorMessage(text) : '';
-    throw new Error(maskKeyInText(message || `HTTP ${status}`, apiKey));
+    throw maskKey(toHttpError(status, new Headers(), text), apiKey);
   }
   const reply = isRecord(json) ? json : {};
   return protocol === 'anthropic' ? extractAnthropicText(reply) : extractOpenAiText(reply);

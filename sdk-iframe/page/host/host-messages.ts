@@ -1,6 +1,7 @@
 import type { AuthoringPageMessage } from '../../../contracts/authoring/page-messages.ts';
 import { isRecord, textsOf } from '../../../contracts/records.ts';
 import { prefillComposer, setReadOnly } from '../composer/input.ts';
+import { takeOver } from '../composer/take-over.ts';
 import { clearConversation, stopWork } from '../conversation.ts';
 import { addDiscardNotice } from '../items.ts';
 import { setSelection } from '../prompt/selection.ts';
@@ -41,7 +42,10 @@ function dispatch(message: AuthoringPageMessage): void {
       followPreferences(message);
       break;
     case 'prefill':
-      if (typeof message.prompt === 'string') prefillComposer(message.prompt, message.selection);
+      if (typeof message.prompt === 'string') prefillComposer(message.prompt);
+      break;
+    case 'take_over':
+      takeOver(message);
       break;
     case 'read_only':
       setReadOnly(message.readOnly === true);

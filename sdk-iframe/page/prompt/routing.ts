@@ -5,12 +5,14 @@ import type { DescribedElement } from '../../../contracts/element-block.ts';
 import { explainModelFailure, findModelFailure } from '../../../contracts/engine/model-failure.ts';
 import { isOneOf } from '../../../contracts/records.ts';
 import { postToHost } from '../host/channel.ts';
-import { addChatReply, addNotice } from '../items.ts';
+import { addChatReply, addNotice, upsertNotice } from '../items.ts';
 import { settleMessages } from '../owed-messages.ts';
 import { markRefusedMessage } from '../refused-messages.ts';
+import { cutShortNoticeId } from '../run/cut-short.ts';
 import { callRouting } from '../server-api.ts';
 import { editsExistingApp, getState, type Job, watchConversation, whileWaiting } from '../state.ts';
 import { t } from '../texts/catalog.ts';
+import { messageId } from '../transcript/store/messages.ts';
 import { classifyLocalPromptRoute, type Intent, localChatOnlyReply } from './local-route.ts';
 
 interface Route {
@@ -55,15 +57,21 @@ export async function answerAsChat(
 ): Promise<void> {
   const isCurrent = watchConversation();
   const canned = localChatOnlyReply(prompt);
-  const { answer, error } = canned ? { answer: canned } : await fetchAnswer(prompt, selection);
+  const { answer, error, code } = canned
+    ? { answer: canned }
+    : await fetchAnswer(prompt, selection);
   if (isCurrent()) {
+    const { locale } = getState();
     settleMessages(messages);
-    addChatReply(answer || route.reply || CHAT_ANSWER_APOLOGY[getState().locale]);
-    // Trying again does not help with a refused key, so the user must see why it failed.
     if (error) {
-      const cause = explainModelFailure(error, undefined, getState().locale);
-      addNotice([cause, t('chat.reason', { reason: error })].filter(Boolean).join(' '), 'error');
-      if (findModelFailure(error) === 'refusedContent') markRefusedMessage();
+      const cause = explainModelFailure(error, code, locale);
+      const notice = [cause, t('chat.reason', { reason: error })].filter(Boolean).join(' ');
+      // It may have been a request, which only the model could tell: the next message goes on with it.
+      if (editsExistingApp()) upsertNotice(cutShortNoticeId(messageId('chat')), notice, 'error');
+      else addNotice(notice, 'error');
+      if (findModelFailure(error, code) === 'refusedContent') markRefusedMessage();
+    } else {
+      addChatReply(answer || route.reply || CHAT_ANSWER_APOLOGY[locale]);
     }
   }
   postToHost({ type: 'chat_done' });
@@ -72,7 +80,7 @@ export async function answerAsChat(
 async function fetchAnswer(
   prompt: string,
   selection: DescribedElement[],
-): Promise<{ answer: string; error?: string }> {
+): Promise<{ answer: string; error?: string; code?: string }> {
   const request = {
     ...describe(prompt, selection),
     appId: getState().config.appId,
@@ -83,8 +91,8 @@ async function fetchAnswer(
     })),
   };
   try {
-    const { answer, error } = await whileWaiting(callRouting('/api/chat-answer', request));
-    return { answer: foldWhitespace(answer), error };
+    const { answer, error, code } = await whileWaiting(callRouting('/api/chat-answer', request));
+    return { answer: foldWhitespace(answer), error, code };
   } catch (error) {
     console.warn('[sdk-iframe] chat answer fallback', error);
     return { answer: '' };
