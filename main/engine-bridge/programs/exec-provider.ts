@@ -40,7 +40,7 @@ export function createExecProvider(): ExecProvider {
           return refusal('Cannot request command approval: main window unavailable');
         }
         const decision = await requestCommandApprovalFromRenderer(displayLine(command, args));
-        if (decision === 'deny') return refusal('Command denied by user');
+        if (decision === 'deny') return { ...refusal('Command denied by user'), isDenied: true };
         if (decision === 'session') allowedCommands.add(program);
       }
       const all = { ...utf8Variables, ...withoutModelKeys(process.env), ...env };

@@ -755,18 +755,29 @@ test('after a refused command the agent asks before any other that does more tha
         ],
       },
       { text: 'ok' },
+      { tools: [{ name: 'exec', input: { command: 'make' } }, terminal('mv a b')] },
+      { text: 'ok' },
     ],
     {
       terminalProvider: { execute } as unknown as TerminalProvider,
-      execProvider: { exec: (...call) => execute(call.flat().join(' ')) },
+      execProvider: {
+        // The host asks about this one by itself.
+        isAllowed: (command) => command !== 'make',
+        exec: async () => ({ stdout: '', stderr: 'Denied', exitCode: 1, isDenied: true }),
+      },
     },
   );
   const asked: string[] = [];
-  for await (const event of start('Clean up', { op: 'chat' })) {
-    if (event.type !== 'confirm_request') continue;
-    asked.push(event.description.split('\n').at(-1) ?? '');
-    engine.confirmAction(event.toolUseId, false);
-  }
+  const refuseAll = async (op: string) => {
+    asked.length = 0;
+    ran.length = 0;
+    for await (const event of start('Clean up', { op })) {
+      if (event.type !== 'confirm_request') continue;
+      asked.push(event.description.split('\n').at(-1) ?? '');
+      engine.confirmAction(event.toolUseId, false);
+    }
+  };
+  await refuseAll('chat');
   expect(ran).toEqual(['mv a b', 'ls build']);
   expect(asked).toEqual([
     'rm -r build',
@@ -775,6 +786,8 @@ test('after a refused command the agent asks before any other that does more tha
     'fs.rmSync("build")',
     'delete_file build/a.txt',
   ]);
+  await refuseAll('update');
+  expect([ran, asked]).toEqual([[], ['mv a b']]);
 });
 
 test('an allowlisted command needs approval when its cwd is outside the app', async () => {

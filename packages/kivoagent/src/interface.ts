@@ -161,6 +161,8 @@ export interface ExecResult {
   stdout: string;
   stderr: string;
   exitCode: number;
+  /** The host has asked the user, who said no. */
+  isDenied?: true;
 }
 
 /** Runs one program without a shell. A refusal is returned as a result, not thrown. */

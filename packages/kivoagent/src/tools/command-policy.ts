@@ -10,7 +10,7 @@ import {
   withoutWrappers,
 } from './command-kinds.ts';
 import { findOutsideWrites, type OutsideWrite, type WorkPlace } from './outside-files.ts';
-import { parsePlainLine, type SimpleCommand, scanCommands } from './shell-parser.ts';
+import { parsePlainLine, type SimpleCommand, scanCommands, unknownText } from './shell-parser.ts';
 
 export type Verdict =
   | { kind: 'allow' }
@@ -192,7 +192,10 @@ function judgeCommand(
   if (catastrophe === 'disk') return overDisk;
   if (catastrophe === 'root') return deletesRoot;
   if (catastrophe) return { kind: 'refuse', reason: `${program} is never run` };
-  if (program === 'eval') return findDanger(args.join(' '), effort);
+  if (program === 'eval') {
+    const script = args.join(' ');
+    return runsOutput(script, previous) ? runsReceived : findDanger(script, effort);
+  }
   if (program === 'find') {
     if (args.includes('-delete')) return deletesFolders;
     const actions = args.flatMap((word, at) => (/^-(exec|ok)(dir)?$/.test(word) ? at + 1 : []));
@@ -210,15 +213,27 @@ function judgeCommand(
     if (verdict.kind !== 'allow') return verdict;
     if (administrators.test(program)) return asAdministrator;
     if (command.isPiped && option < 0) return runsReceived;
+    if (runsOutput(script, previous)) return runsReceived;
   }
-  if (interpreters.test(program) && command.isPiped && args.every((word) => word === '-')) {
-    const [source = '', ...given] = previous?.words ?? [];
-    return isReader(source, given) ? allow : runsReceived;
+  if (interpreters.test(program)) {
+    const isPiped = command.isPiped && args.every((word) => word === '-');
+    if (isPiped && !isFromFiles(previous)) return runsReceived;
+    const option = args.findIndex((word) => /^-(c|e|-eval)$/.test(word));
+    if (option >= 0 && runsOutput(args[option + 1] ?? '', previous)) return runsReceived;
   }
   if (program === 'git' && isLossy(withoutGitOptions(args))) {
     return ask('it throws away work that git cannot bring back', '它会丢弃 git 无法恢复的改动');
   }
   return allow;
+}
+
+/** Whether a script is what another command has printed, such as a download. */
+const runsOutput = (script: string, printer: SimpleCommand | undefined) =>
+  script.trimStart().startsWith(unknownText) && !isFromFiles(printer);
+
+function isFromFiles(printer: SimpleCommand | undefined): boolean {
+  const [program = '', ...args] = printer?.words ?? [];
+  return isReader(program, args);
 }
 
 /** The command after a wrapper's options. A word that follows an option may be its value. */

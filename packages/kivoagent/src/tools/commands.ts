@@ -36,7 +36,9 @@ export const execTool = defineTool({
     const refusal = isAsked ? undefined : await settle(verdict, words.join(' '), cwd, call);
     if (refusal) return failed(refusal);
     const options = { cwd: workdir, ...(timeout_ms && { timeout: timeout_ms }) };
-    return describeResult(await execProvider.exec(command, args, options));
+    const result = await execProvider.exec(command, args, options);
+    call.commands.hasRefused ||= result.isDenied === true;
+    return describeResult(result);
   },
 });
 

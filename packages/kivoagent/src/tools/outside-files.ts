@@ -77,10 +77,17 @@ function copyTargets(program: string, args: string[], folder: string): string[] 
 const pathInText =
   /(?<![\w./~$}])(?:~|\.\.|\$\{?\w+\}?|\$env:\w+|[A-Za-z]:)?[\\/][^\s'"`,;:()<>|&]+|(?<![\w./])(?:~|\.\.|\$\{?[A-Z_]+\}?)(?![\w.])/g;
 
+/** Scripts ask the system for the home folder, and add the rest of the path in quotes. */
+const homeInScript =
+  /(?:\bhome(?:dir)?\(\)|(?<=[.'"])(?:HOME|USERPROFILE)\b['"]?[\])]?)((?:\s?[/+,]\s?(?:'[^'\n]*'|"[^"\n]*"))*)/g;
+
 function pathsOf(text: string, folder: string): string[] {
   const found = text.replace(/\b\w+:\/\/\S*/g, ' ').match(pathInText) ?? [];
+  const inHome = [...text.matchAll(homeInScript)].map(([, rest = '']) =>
+    ['~', ...rest.split(/['"]/).filter((_, index) => index % 2)].join('/'),
+  );
   const isPath = !text.startsWith('-') && text.length < 4096 && !text.includes('\n');
-  return [...(isPath ? [text] : []), ...found].map((path) => {
+  return [...(isPath ? [text] : []), ...found, ...inHome].map((path) => {
     const known = expand(path);
     const pattern = known.search(/[*?[{]/);
     // Whatever a pattern matches lies in the folder before it.
