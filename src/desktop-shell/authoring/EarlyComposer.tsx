@@ -1,9 +1,9 @@
 import { Composer, MessageField } from '@kivostrell/ui';
-import { useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useReducer, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { useStore } from 'zustand';
 import { readUnsentText, saveUnsentText } from '../../store/authoring/draft-inputs.ts';
 import { useT } from '../../store/translate.ts';
-import { focusChatPage } from './focus-chat.ts';
 import type { PageHost } from './host/page-host.ts';
 
 /** Stands in for the chat's message field while its page loads. */
@@ -14,7 +14,7 @@ export function EarlyComposer({ host }: { host: PageHost }) {
   return isNeeded && <EarlyField host={host} isReady={isReady} onDone={() => setIsNeeded(false)} />;
 }
 
-/** Keys that are pressed while the keyboard moves into another page get lost, so wait for a pause. */
+/** A dead key or an input method may hold the next character until its last key. */
 const PAUSE_MS = 1000;
 
 interface EarlyFieldProps {
@@ -26,12 +26,10 @@ interface EarlyFieldProps {
 function EarlyField({ host, isReady, onDone }: EarlyFieldProps) {
   const t = useT();
   const [text, setText] = useState(() => readUnsentText(host.appId) ?? '');
-  /** What the page's own copy may continue, with the last letters typed there. Used only once. */
-  const [initialText, setInitialText] = useState<string | undefined>(text);
+  const [initialText] = useState(text);
   const [isInComposition, setIsInComposition] = useState(false);
-  const [keyCount, setKeyCount] = useState(0);
+  const [eventCount, noteEvent] = useReducer((count: number) => count + 1, 0);
   const field = useRef<HTMLTextAreaElement>(null);
-  const pageText = useStore(host.state, (state) => state.unsentText);
 
   useLayoutEffect(() => {
     const input = field.current;
@@ -39,33 +37,35 @@ function EarlyField({ host, isReady, onDone }: EarlyFieldProps) {
     // The control that led here has gone, or the chat that this one replaces, and the focus with it.
     if (document.hasFocus() && document.activeElement === document.body) input?.focus();
   }, []);
-  // Repeated until the page has all that was typed meanwhile. It can't take over an open composition.
-  // A later effect would overwrite what is typed before it runs.
+  // The page's own copy may have the last letters that were typed there.
   useLayoutEffect(() => {
+    const { unsentText } = host.state.getState();
+    if (!isReady || !unsentText.startsWith(initialText)) return;
+    setText((now) =>
+      now.startsWith(initialText) && !now.startsWith(unsentText)
+        ? unsentText + now.slice(initialText.length)
+        : now,
+    );
+  }, [host, isReady, initialText]);
+  // The page then takes the focus, which this one notices.
+  useEffect(() => {
+    addEventListener('blur', noteEvent);
+    return () => removeEventListener('blur', noteEvent);
+  }, []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: also when only the caret or the focus has moved
+  useEffect(() => {
     if (!isReady || isInComposition) return;
-    const isContinued =
-      initialText !== undefined &&
-      text.startsWith(initialText) &&
-      pageText.startsWith(initialText) &&
-      !text.startsWith(pageText);
-    const wanted = isContinued ? pageText + text.slice(initialText.length) : text;
-    if (wanted === pageText) {
-      const isTyping = keyCount > 0 && document.activeElement === field.current;
-      const timer = setTimeout(
-        () => {
-          const input = field.current;
-          if (input) host.prefill(text, [input.selectionStart, input.selectionEnd]);
-          if (document.activeElement === input) focusChatPage(host.appId);
-          onDone();
-        },
-        isTyping ? PAUSE_MS : 0,
-      );
-      return () => clearTimeout(timer);
-    }
-    setText(wanted);
-    setInitialText(undefined);
-    host.prefill(wanted);
-  }, [host, isReady, isInComposition, pageText, text, initialText, keyCount, onDone]);
+    const isInField = () => document.activeElement === field.current;
+    const handOver = () => {
+      const { value, selectionStart, selectionEnd } = field.current as HTMLTextAreaElement;
+      const hasKeyboard = isInField();
+      host.handOver({ text: value, selection: [selectionStart, selectionEnd], hasKeyboard });
+      // At once: the user may be about to click into this field.
+      if (!hasKeyboard) flushSync(onDone);
+    };
+    const timer = setTimeout(handOver, isInField() && eventCount > 0 ? PAUSE_MS : 0);
+    return () => clearTimeout(timer);
+  }, [host, isReady, isInComposition, text, eventCount, onDone]);
 
   const change = (next: string) => {
     setText(next);
@@ -80,7 +80,8 @@ function EarlyField({ host, isReady, onDone }: EarlyFieldProps) {
     <div className="absolute inset-x-0 bottom-0 z-10 px-4 pb-4">
       <Composer
         className="pb-12"
-        onKeyDown={() => setKeyCount((count) => count + 1)}
+        onKeyDown={noteEvent}
+        onBlur={noteEvent}
         onCompositionStart={() => setIsInComposition(true)}
         onCompositionEnd={() => setIsInComposition(false)}
       >
