@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { KivoAgentEvent, RunRequest } from '@kivostrell/kivoagent';
 import { sanitizeFileName } from '@kivostrell/node-kit/file-name';
 import { replaceInvisible } from '@kivostrell/node-kit/invisible-text';
+import { explainModelFailure } from '../../contracts/engine/model-failure.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
 import { getEngineHost, requireEngine } from '../engine-bridge/engine-bridge.ts';
 import { getKivoAgentWorkspaceDir, getRunDir } from '../engine-bridge/engine-folders.ts';
@@ -58,9 +59,10 @@ async function* runForIm(given: RunRequest): AsyncGenerator<KivoAgentEvent> {
   // Look the engine up for each run: a change of the model route replaces it, which takes a moment.
   const engine = await getEngineHost().findEngine();
   if (!engine) throw new Error(NO_ENGINE);
+  const locale = await readMainWindowLocale();
   const events = wrapEngineForChatScope(engine, work, request.appDir).run({
     ...request,
-    locale: await readMainWindowLocale(),
+    locale,
     askAtDesktop: createQuestioner(request.sessionId),
     appAgentInstructions: paragraphs(IM_INSTRUCTIONS, request.appAgentInstructions),
   });
@@ -75,6 +77,11 @@ async function* runForIm(given: RunRequest): AsyncGenerator<KivoAgentEvent> {
         const lastTag = text.slice(text.lastIndexOf('<'));
         heldText = FILE_MARKER_OPENING.startsWith(lastTag) ? lastTag : '';
         yield { ...event, text: text.slice(0, text.length - heldText.length) };
+        continue;
+      }
+      if (event.type === 'error') {
+        const recoveryHint = explainModelFailure(event.error, event.code, locale);
+        yield { ...event, ...(recoveryHint && { recoveryHint }) };
         continue;
       }
       if (event.type !== 'run_ended') {

@@ -12,6 +12,7 @@ import { buildA2AContextualMessage } from '../desktop-shell/app-agent/a2a-contex
 import { exchangesWithin, isTaskEntry } from '../desktop-shell/app-agent/exchanges.ts';
 import type { PageInit } from '../desktop-shell/app-agent/frame-protocol.ts';
 import { focusComposer } from '../desktop-shell/chat/composer/focus.ts';
+import { matchKnownError } from '../desktop-shell/chat/errors/known-errors.ts';
 import { estimateHeight } from '../desktop-shell/chat/list/estimate-height.ts';
 import { RowList } from '../desktop-shell/chat/list/RowList.tsx';
 import { MessageRow } from '../desktop-shell/chat/MessageRow.tsx';
@@ -98,10 +99,21 @@ function RowContent({ row, streamingId }: { row: TranscriptRow; streamingId: str
   }
 }
 
-function AnswerState({ answer: { status, error = '' } }: { answer: ChatMessage }) {
+function AnswerState({ answer }: { answer: ChatMessage }) {
+  const { status, error = '', errorCode } = answer;
   const t = useT();
   if (status === 'running') return <ToolStatusIndicator tools={null} />;
   if (status === 'error') {
+    const known = matchKnownError(error, errorCode);
+    if (known) {
+      return (
+        <div role="alert" className="pt-3 text-[13px] wrap-anywhere">
+          <p className="text-danger-text">{t(known.title)}</p>
+          <p>{t(known.hint)}</p>
+          <p className="text-muted">{t('errorCard.reason', { reason: error })}</p>
+        </div>
+      );
+    }
     return (
       <p role="alert" className="pt-3 text-[13px] wrap-anywhere text-danger-text">
         {t('appAgent.failed', { error })}

@@ -1,6 +1,5 @@
 import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import { useKivoAgentBridge } from '../store/bridge-store.ts';
-import { t } from '../store/translate.ts';
 import { engineMarker } from './markers.ts';
 
 interface KivoAgentErrorPayload {
@@ -14,12 +13,11 @@ interface KivoAgentErrorPayload {
 
 function buildKivoAgentErrorPayload(event: Partial<KivoAgentErrorPayload>): KivoAgentErrorPayload {
   const { error, code, recoverable = true, recoveryHint, actions, appId } = event;
-  const isBlocked = isProviderBlockedAuthError(event);
   return {
     error: error || 'KivoAgent error',
     code,
-    recoverable: isBlocked ? false : recoverable,
-    recoveryHint: isBlocked ? t('bridge.gatewayBlockedHint') : recoveryHint,
+    recoverable,
+    recoveryHint,
     actions,
     appId,
   };
@@ -38,8 +36,4 @@ export function startFailureMarker(appId: string): string {
     recoverable: false,
     appId: appId || MAIN_CHAT_APP_ID,
   });
-}
-
-function isProviderBlockedAuthError({ code, error = '' }: Partial<KivoAgentErrorPayload>) {
-  return code === 'authentication_error' && /\b403\b|blocked|forbidden/i.test(error);
 }

@@ -54,10 +54,6 @@ export const bridgeTexts = defineTexts({
     en: 'Split long tasks, or start a new session with /new',
     zh: '建议拆分长任务或 /new 开启新会话',
   },
-  gatewayBlockedHint: {
-    en: "The model gateway refused the request (403 blocked). Check the agent's API key, base URL and model name, or switch to another model connection, then try again.",
-    zh: '当前模型网关拒绝了请求（403 blocked）。请检查 KivoAgent 的 API Key、Base URL、模型名是否可用，或切换到另一个模型连接后重试。',
-  },
   continueRun: { en: 'Continue', zh: '继续' },
   cancel: { en: 'Cancel', zh: '取消' },
   restartRun: { en: 'Start over', zh: '重新开始' },

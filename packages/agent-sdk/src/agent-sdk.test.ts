@@ -102,7 +102,11 @@ test('a conversation goes on with a summary after hours, and without its message
   const host = openHost(async function* (_session, { text, earlierMessages }) {
     asked.push(earlierMessages);
     if (text === 'Fail') throw new Error('no network');
-    yield delta('Noted');
+    if (text !== 'Refused') return yield delta('Noted');
+    // The engine has taken the request into the conversation.
+    yield { type: 'phase', phase: 'thinking', elapsedMs: 0 };
+    yield { type: 'error', error: 'No money', code: 'insufficient_credit', recoverable: false };
+    yield { type: 'run_ended', reason: 'error' } as KivoAgentEvent;
   });
   const session = await AgentSession.open(openFrame(host).transport, { appId });
   const say = async (text: string) => session.waitForAnswer(await session.send(text));
@@ -118,6 +122,11 @@ test('a conversation goes on with a summary after hours, and without its message
     ...['none', 'none', undefined],
   ]);
   expect(session.getMessages()).toHaveLength(17);
+
+  await session.restart();
+  expect(await say('Refused')).toMatchObject({ errorCode: 'insufficient_credit' });
+  await say('I have paid now');
+  expect(asked.slice(-2)).toEqual(['none', undefined]);
 });
 
 test("an app's frame gets no events of others' sessions, until the owning frame is gone", async () => {

@@ -24,6 +24,10 @@ export interface ChatMessage {
   /** Of an assistant's message: how its run stands. */
   status?: 'running' | 'waiting-for-user' | 'done' | 'aborted' | 'error';
   error?: string;
+  /** The engine's code for the error. */
+  errorCode?: string;
+  /** The engine's conversation holds the request, whatever came of it. */
+  isReceived?: true;
   steps?: ToolStep[];
 }
 
@@ -45,7 +49,7 @@ export type RunEvent = { runId: string } & (
   /** Asks the client that registered the tool to run it. */
   | { type: 'tool_invoke'; invokeId: string; name: string; args: unknown }
   | { type: 'done'; isAborted: boolean }
-  | { type: 'error'; message: string }
+  | { type: 'error'; message: string; code?: string }
 );
 
 export type AgentEvent = RunEvent & { sessionId: string; seq: number };
@@ -113,7 +117,11 @@ function updateAnswer(answer: ChatMessage, event: RunEvent): ChatMessage {
     case 'done':
       return endAnswer(answer, { status: event.isAborted ? 'aborted' : 'done' });
     case 'error':
-      return endAnswer(answer, { status: 'error', error: event.message });
+      return endAnswer(answer, {
+        status: 'error',
+        error: event.message,
+        ...(event.code && { errorCode: event.code }),
+      });
     case 'conversation_started':
     case 'run_started':
     case 'tool_invoke':

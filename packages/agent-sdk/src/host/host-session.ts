@@ -164,7 +164,7 @@ export class HostSession implements SessionRecord {
     for (const path of attachedPaths) this.attachedPaths.add(path);
     const earlierMessages = chooseEarlierMessages(this.#messages);
     this.#emit({ type: 'run_started', runId, displayMessage, timestamp: Date.now() });
-    let failure: string | undefined;
+    let failure: { message: string; code?: string } | undefined;
     try {
       const events = this.#options.run(this, {
         runId,
@@ -181,20 +181,33 @@ export class HostSession implements SessionRecord {
       for await (const event of events) {
         const progress = toRunEvent(event, runId);
         if (progress) this.#emit(progress);
-        if (event.type === 'error') failure = event.error;
+        if (event.type === 'phase' && event.phase === 'thinking') this.#noteReceived(runId);
+        if (event.type === 'error') failure = { message: event.error, code: event.code };
         if (event.type !== 'run_ended') continue;
         isAborted = event.reason === 'aborted';
         const hasFailed = !isAborted && event.reason !== 'completed';
-        failure = hasFailed ? (failure ?? event.reason) : undefined;
+        failure = hasFailed ? (failure ?? { message: event.reason }) : undefined;
       }
-      if (failure) throw new Error(failure);
-      this.#emit({ type: 'done', runId, isAborted });
+      this.#emit(
+        failure && !signal.aborted
+          ? { type: 'error', runId, ...failure }
+          : { type: 'done', runId, isAborted: isAborted || failure !== undefined },
+      );
     } catch (error) {
       if (signal.aborted) this.#emit({ type: 'done', runId, isAborted: true });
       else this.#emit({ type: 'error', runId, message: messageOf(error) });
     } finally {
       this.#runs.delete(runId);
     }
+  }
+
+  #noteReceived(runId: string): void {
+    const answer = findAnswer(this.#messages, runId);
+    if (!answer || answer.isReceived) return;
+    this.#messages = this.#messages.with(this.#messages.indexOf(answer), {
+      ...answer,
+      isReceived: true,
+    });
   }
 
   #emit(event: RunEvent): void {
@@ -209,9 +222,11 @@ export class HostSession implements SessionRecord {
 /** Undefined for all. What a failed run should have left out is left out of the next one. */
 function chooseEarlierMessages(messages: readonly ChatMessage[]): 'summary' | 'none' | undefined {
   const start = messages.findLastIndex(isConversationStart);
-  const lastDone = messages.findLastIndex(({ status }) => status === 'done');
-  if (lastDone < start) return 'none';
-  const isOld = Date.now() - (messages[lastDone]?.timestamp ?? Number.NaN) > longPauseMs;
+  const lastReceived = messages.findLastIndex(
+    ({ status, isReceived }) => isReceived || status === 'done',
+  );
+  if (lastReceived < start) return 'none';
+  const isOld = Date.now() - (messages[lastReceived]?.timestamp ?? Number.NaN) > longPauseMs;
   return isOld ? 'summary' : undefined;
 }
 
