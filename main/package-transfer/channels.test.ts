@@ -72,6 +72,10 @@ test('a server or a migration script needs the same consent as running programs,
   expect(await ask({}, ['quarnagent_invoke'])).toEqual([true, 'kivoagent_invoke']);
   const formerName = { 'velk.json': JSON.stringify({ handlers: { lifecycle } }) };
   expect(await ask(formerName)).toEqual([true, 'host.process.spawn']);
+  const oneFile = { html: '', manifest: { id: 'old', capabilities: ['quarnagent_invoke'] } };
+  const bytes = Buffer.from(JSON.stringify(oneFile));
+  const peek = await callAsShell('kivo:import:v2:peek-capabilities', bytes);
+  expect(peek).toMatchObject({ requiresConsent: true, manifest: { id: 'old' } });
 });
 
 test('unpacking gives the app the assigned id, and never overwrites a container', async () => {

@@ -61,7 +61,7 @@ export async function peekPackage(
   locale?: Locale,
 ): Reply<'kivo:import:v2:peek-capabilities'> {
   const found = await readV2Package(bytes);
-  if (!found.ok) return peekLegacyPackage(bytes, locale) ?? found;
+  if (!found.ok) return (await peekLegacyPackage(bytes, locale)) ?? found;
   const { paths, readJson } = await peekFinalFiles(bytes);
   // Without the files of a package that the install will refuse, its manifest has to do.
   const manifest = withCleanNames((await readJson('manifest.json')) ?? found.manifest);
@@ -89,12 +89,18 @@ export async function peekPackage(
   };
 }
 
-/** The single-file JSON package of older versions. */
-function peekLegacyPackage(bytes: Uint8Array, locale: Locale = 'en'): PackagePeek | undefined {
+/** The single-file JSON package of older versions, as its install will leave it. */
+async function peekLegacyPackage(
+  bytes: Uint8Array,
+  locale: Locale = 'en',
+): Promise<PackagePeek | undefined> {
   const bundle = parseRecord(new TextDecoder().decode(bytes));
   const stored = bundle?.manifest;
   if (!isRecord(stored) || !isText(stored.id)) return undefined;
-  const manifest: LegacyBundle['manifest'] = { ...withCleanNames(stored), id: stored.id };
+  const files = [{ path: 'kivo.json', read: async () => Buffer.from(JSON.stringify(bundle)) }];
+  const rename = await findRename(files);
+  const final = parseRecord(rename(JSON.stringify(stored))) ?? stored;
+  const manifest: LegacyBundle['manifest'] = { ...withCleanNames(final), id: stored.id };
   const incoming = identify({ manifest, meta: bundle?.meta });
   const textOf = (text: unknown) => resolveLocalizedString(text, locale === 'zh' ? 'zh-CN' : 'en');
   const declared = declaredCapabilities(manifest) ?? [];
@@ -119,7 +125,7 @@ function peekLegacyPackage(bytes: Uint8Array, locale: Locale = 'en'): PackagePee
 /** The package's files as the install will leave them, with the names of the former brand replaced. */
 async function peekFinalFiles(bytes: Uint8Array) {
   const files = await listPackageFiles(bytes);
-  const rename = (await isOfFormerBrand(files)) ? brandRename : (text: string) => text;
+  const rename = await findRename(files);
   return {
     paths: files.map(({ path }) => rename(path)),
     async readJson(name: string) {
@@ -131,6 +137,9 @@ async function peekFinalFiles(bytes: Uint8Array) {
     },
   };
 }
+
+const findRename = async (files: Parameters<typeof isOfFormerBrand>[0]) =>
+  (await isOfFormerBrand(files)) ? brandRename : (text: string) => text;
 
 function describeReplacement(incoming: Incoming): Pick<PackagePeek, 'replaces' | 'sharesId'> {
   const relation = relateToInstalled(incoming);
