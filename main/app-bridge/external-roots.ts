@@ -41,11 +41,11 @@ export function resolveExternalPath(appId: string, address: string, use: 'read' 
 
 /** Whether the app could use this real path through `host.fs`. */
 export function isInGrantedFolder(appId: string, path: string, use: 'read' | 'write'): boolean {
+  if (!findAnswer(appId, REACHES_FOLDERS)) return false;
   const action = `host.fs.${use}` as const;
   return [...rootsOf(appId)].some(([rootId, { resolved }]) => {
     try {
       authorize(appId, action, externalFileActions[action]);
-      if (!findAnswer(appId, REACHES_FOLDERS)) return false;
       return (
         resolveExternalPath(appId, `ext://${rootId}/${relative(resolved, path)}`, use) === path
       );
