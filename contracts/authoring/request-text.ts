@@ -2,12 +2,14 @@
 import type { Locale } from '../texts/translator.ts';
 import type { RouteIntentResult } from './run-request.ts';
 
-/** Nothing at all may be changed. */
-const forbidAllWords =
-  /暂时不改|不动代码|不改代码|只定位|只分析|只诊断|只排查|只看一下|先给方案|给方案不改|先别动|先不动|只是想问|只问问|只想了解|只告诉我/;
-/** The same, unless an object follows: of "不要改颜色，把标题变大", only a model knows what is asked. */
+/**
+ * A clause that forbids any change. Of "别动颜色，把标题变大" and "颜色别改，把标题变大", only a model knows
+ * what is asked.
+ */
 const forbidAnyChange =
-  /(?:不要|别|不用|不必|先不)(?:帮我|给我)?(?:修改|修复|改动|改|修)(?:正|好|掉|一下)?(?:任何)?(?:代码|东西|地方|内容|它|这个|那个)?(?:$|[\s，,。.；;！!？?了啊哦吧呢])/;
+  /(?:^|[\s，,。.；;！!？?])(?:请|你|先|暂时)*(?:不要|别|不用|不必|不)(?:帮我|给我)?(?:修改|修复|改动|改|修|动)(?:正|好|掉|一下)?(?:任何)?(?:代码|东西|地方|内容|它|这个|那个)?(?:$|[\s，,。.；;！!？?了啊哦吧呢])/;
+/** May ask for no more than an answer, or say what the app is to do: "让图表只分析最近7天". */
+const onlyWords = /先给方案|给方案不改|只(?:是想)?(?:问|想了解|告诉我|分析|诊断|排查|定位|看一下)/;
 /** "Don't fix it yet" is no request for a fix; the model decides what it is. */
 const fixWords =
   /(?<!(?:不要|别|不用|不必|先不)(?:帮我|给我)?)(?:修复|修一下|修好|修掉|改一下|改改|改正|帮我改|给我改|处理一下|解决一下|解决掉|搞定|[修改]\s*bug)|(?<!\b(?:don['’]?t|do not|no need to) )\bfix\b/i;
@@ -34,14 +36,15 @@ export function bugfixIntentGuard(
   locale: Locale = 'zh',
 ): RouteIntentResult | undefined {
   const asksForFix = fixWords.test(text);
-  if (forbidsChanges(text) && (existingApp || asksForFix || malfunctionWords.test(text))) {
+  if (forbidAnyChange.test(text) && (existingApp || asksForFix || malfunctionWords.test(text))) {
     return { intent: 'chat_only', confidence: 0.85, reply: diagnosisReply[locale] };
   }
-  return existingApp && asksForFix ? { intent: 'edit_app', confidence: 0.9, reply: '' } : undefined;
+  return existingApp && asksForFix && !mayOnlyAsk(text)
+    ? { intent: 'edit_app', confidence: 0.9, reply: '' }
+    : undefined;
 }
 
-const forbidsChanges = (text: string): boolean =>
-  forbidAllWords.test(text) || forbidAnyChange.test(text);
+export const mayOnlyAsk = (text: string): boolean => onlyWords.test(text);
 
 /** The user's own words, without the instruction that the page puts before a request for choices. */
 export const stripUserChoiceWaitWrapper = (prompt: string): string =>

@@ -1,6 +1,7 @@
 // Settles the clear cases by keywords, so that only an ambiguous message costs a model call.
 import {
   bugfixIntentGuard,
+  mayOnlyAsk,
   userAskedToChooseBeforeActing,
 } from '../../../contracts/authoring/request-text.ts';
 import { t } from '../texts/catalog.ts';
@@ -50,6 +51,7 @@ export function classifyLocalPromptRoute(prompt: string, existingApp: boolean): 
   if (asksForChoices(prompt)) return 'ask_choice';
   const guarded = existingApp ? bugfixIntentGuard(prompt, true) : undefined;
   if (guarded) return guarded.intent;
+  if (mayOnlyAsk(prompt)) return undefined;
   if (occurInOrder(text, createVerb, createObject)) {
     const isCommand =
       text.search(createVerb) === 0 || occurInOrder(text, createLead, createVerb, createObject);
