@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { MemoryStorage } from '../../../testing/memory-storage.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
+import { withMainChatInput } from '../../store/chat/main-chat-input.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
-import { moveComposerInputWithSelection, withMainChatInput } from './composer-handover.ts';
+import { moveComposerInputWithSelection } from './composer-handover.ts';
 
 test('a message of the main chat is sent whole when the user opens an app during its upload', () => {
   const removeItem = vi.fn();

@@ -47,11 +47,12 @@ export async function startSession(
   return useSessionStore.getState().createSession(appId, title);
 }
 
-/** Reuses the current conversation if it is still empty and untitled. */
+/** Reuses the current conversation, and its draft, if the user has not said anything in it. */
 export async function startSessionFromList(): Promise<void> {
   if (!(await mayLeaveSession())) return;
   showChat();
-  if (isChatNew() || (await startSession())) return;
+  if (isChatNew()) return useChatStore.getState().clearMessages(MAIN_CHAT_BUCKET);
+  if (await startSession()) return;
   const content = t('sessions.newSessionFailed');
   useChatStore.getState().addMessage(MAIN_CHAT_BUCKET, { role: 'assistant', content });
 }
@@ -60,7 +61,9 @@ function isChatNew(): boolean {
   const { sessions, activeSessionId } = useSessionStore.getState();
   const active = sessions.find(({ sessionId }) => sessionId === activeSessionId);
   const isUnused = !active || (active.messageCount === 0 && !active.title);
-  return isUnused && useChatStore.getState().getMessages(MAIN_CHAT_BUCKET).length === 0;
+  const messages = useChatStore.getState().getMessages(MAIN_CHAT_BUCKET);
+  // The shell adds notices by itself, for example that an import has finished.
+  return isUnused && !messages.some(({ role }) => role === 'user');
 }
 
 export async function openSession(sessionId: string): Promise<void> {

@@ -36,6 +36,8 @@ export interface ComposerSlice {
   removeSelectedElement(id: string): void;
   clearSelectedElements(): void;
   switchAppInput(from: string | null, to: string): void;
+  /** Of a chat that is deleted. */
+  dropSavedInput(of: string): void;
   markUnread(bucketId: string): void;
   clearUnread(bucketId: string): void;
   setPendingFeedback(report: ComposerSlice['pendingUserReport']): void;
@@ -99,6 +101,9 @@ export const createComposerSlice: StateCreator<ChatState, [], [], ComposerSlice>
       savedInputs.delete(to);
       saveLeftDrafts();
       set({ inputText: saved?.text ?? '', selectedElements: saved?.elements ?? [] });
+    },
+    dropSavedInput(of) {
+      if (savedInputs.delete(of)) saveLeftDrafts();
     },
 
     markUnread: (bucketId) =>

@@ -1,12 +1,15 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { MemoryStorage } from '../../../testing/memory-storage.ts';
 import { useChatStore } from '../chat/chat-store.ts';
 import { editChatAgentId, MAIN_CHAT_BUCKET } from '../chat/message.ts';
+import { useUIStore } from '../ui/ui-store.ts';
 import { useSessionStore } from './session-store.ts';
 
 vi.mock('../../desktop-api.ts', () => ({
   desktopAPI: () => ({
     kivoagentSessionCreate: async () => ({ ok: true, sessionId: 'new' }),
     kivoagentSessionSwitch: async () => ({ ok: true }),
+    kivoagentSessionDelete: async () => ({ ok: true }),
     kivoagentSessionList: async () => ({ sessions: [], activeSessionId: 'old' }),
     kivoagentSessionHistory: async () => ({
       ok: true,
@@ -29,4 +32,28 @@ test('a chat whose last request never got an answer says so when its transcript 
   await useSessionStore.getState().switchSession('main', 'old');
   const messages = useChatStore.getState().getMessages(MAIN_CHAT_BUCKET);
   expect(messages.map(({ content }) => content)).toEqual(['Hi', 'This turn was interrupted']);
+});
+
+test('a conversation keeps its draft when the next one begins behind an open app, until it is deleted', async () => {
+  const storage = new MemoryStorage();
+  vi.stubGlobal('localStorage', storage);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { setInputText, switchAppInput } = useChatStore.getState();
+  const draft = () => useChatStore.getState().inputText;
+  useSessionStore.setState({ activeSessionId: 'old' });
+  setInputText('Half a thought');
+  const created = useSessionStore.getState().createSession('main-chat');
+  switchAppInput(MAIN_CHAT_BUCKET, 'app.timer');
+  useUIStore.setState({ selectedAppId: 'app.timer' });
+  setInputText('Make it round');
+  await created;
+  expect(draft()).toBe('Make it round');
+  useUIStore.setState({ selectedAppId: null });
+  switchAppInput('app.timer', MAIN_CHAT_BUCKET);
+  expect(draft()).toBe('');
+  useSessionStore.setState({ activeSessionId: 'new' });
+  await useSessionStore.getState().switchSession('main-chat', 'old');
+  expect(draft()).toBe('Half a thought');
+  await useSessionStore.getState().deleteSession('main-chat', 'old');
+  expect([...storage.values()].join()).not.toContain('thought');
 });

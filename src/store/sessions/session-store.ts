@@ -6,6 +6,7 @@ import { messageOf } from '../../../contracts/message-of.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { useKivoAgentBridge } from '../bridge-store.ts';
 import { useChatStore } from '../chat/chat-store.ts';
+import { withMainChatInput } from '../chat/main-chat-input.ts';
 import { type ChatMessage, editChatAgentId, MAIN_CHAT_BUCKET } from '../chat/message.ts';
 import { t } from '../translate.ts';
 import {
@@ -52,10 +53,12 @@ export const useSessionStore = create<SessionState>()((set, get) => {
     const [oldest = ''] = leftChats.keys();
     if (leftChats.size > MAX_LEFT_CHATS) leftChats.delete(oldest);
   };
+  /** Each session keeps its own draft. */
+  const switchDraft = (from: string, to: string) =>
+    withMainChatInput(() => chat().switchAppInput(from, to));
   const leaveChat = (nextId: string) => {
     const { activeSessionId } = get();
-    // Each session keeps its own draft.
-    if (activeSessionId) chat().switchAppInput(activeSessionId, nextId);
+    if (activeSessionId) switchDraft(activeSessionId, nextId);
     cacheChat();
   };
   /** False when the session isn't cached, or has changed since it was left. */
@@ -84,7 +87,8 @@ export const useSessionStore = create<SessionState>()((set, get) => {
       chat().clearMessages(MAIN_CHAT_BUCKET);
     }
     await get().fetchSessions(appId);
-    if (isActive) chat().switchAppInput(sessionId, get().activeSessionId ?? '');
+    if (isActive) switchDraft(sessionId, get().activeSessionId ?? '');
+    if (method === 'kivoagentSessionDelete') chat().dropSavedInput(sessionId);
   };
 
   return {
