@@ -24,6 +24,8 @@ test('a journey that is malformed or could not fail is refused with what it has 
     expect(() => parse(...steps), JSON.stringify(steps)).toThrow(/^JOURNEYS_INVALID: /);
     expect(() => parse(...steps), JSON.stringify(steps)).toThrow(reason);
   }
+  // Nobody presses anything in a countdown.
+  expect(parse(['later', '1d'], ['sees', '8 days'])).toHaveLength(1);
   expect(() => parseJourneys('[')).toThrow(/^JOURNEYS_INVALID: not valid JSON/);
   expect(() => parseJourneys('{}')).toThrow(/expected a list/);
 });

@@ -59,7 +59,8 @@ function findMissingPart(steps: JourneyStep[]): string | undefined {
   return 'never looks at the effect: add ["sees", "…"] after what the user does';
 }
 
-const usesApp = /^(?:press|fill|enter|choose|tick|untick|key|draw|drag|file)$/;
+/** Clocks and countdowns offer nothing to press, but move on. */
+const usesApp = /^(?:press|fill|enter|choose|tick|untick|key|draw|drag|file|later)$/;
 
 const flatten = (steps: JourneyStep[]): JourneyStep[] =>
   steps.flatMap((step) => (step[0] === 'repeat' ? flatten(step[2]) : [step]));

@@ -2,9 +2,9 @@
 import { z } from 'zod';
 
 const isSoundPattern = (text: string) => {
-  const [, source = ''] = /^\/(.+)\/i?$/s.exec(text) ?? [];
+  const [, source = '', flags] = /^\/(.+)\/([gimsu]*)$/s.exec(text) ?? [];
   try {
-    RegExp(source);
+    RegExp(source, flags);
     return true;
   } catch {
     return false;

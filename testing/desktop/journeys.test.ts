@@ -130,7 +130,7 @@ test('a journey does all that a user can do, and sees what it leads to', async (
         ['drag', 'Milk', 'Bin'],
         ['sees', 'Binned'],
         ['fill', 'Guests', '4'],
-        ['sees', 'Table for 4'],
+        ['sees', '/\\p{L}+ for 4/u'],
         ['press', 'Clear'],
         ['press', 'Yes'],
         ['reload'],
@@ -211,7 +211,7 @@ test('a journey misses what a user could not reach or read, and says what there 
         ['sees', 'invisible ink'],
       ],
       2,
-      /to see "invisible ink"/,
+      /to see "invisible ink" in a colour that stands out/,
     ],
     [
       [

@@ -200,8 +200,12 @@ export function createKit(
     },
 
     sees([text]: StepArgs<'sees'>): void {
-      if (countIn(shownText(), toPattern(text)) === 0)
-        throw new Error(`to see "${withDates(text)}"`);
+      const pattern = toPattern(text);
+      if (countIn(shownText(), pattern) > 0) return;
+      // Its author would look for it in vain in what the page shows, and find it in the code.
+      const isThere = countIn(read(document.body, false), pattern) > 0;
+      const lack = isThere ? ' in a colour that stands out from its background' : '';
+      throw new Error(`to see "${withDates(text)}"${lack}`);
     },
     lacks([text]: StepArgs<'lacks'>): void {
       // In "planned" there is no "Ann".

@@ -58,7 +58,7 @@ export function createReader({ now }: Clock) {
   };
 
   /** Texts that stand apart are separated by a blank, however they are nested. */
-  const read = (root: Element = document.body): string => {
+  const read = (root: Element = document.body, hasToBeLegible = true): string => {
     const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
     const legible = new Map<Element, boolean>();
     const range = document.createRange();
@@ -71,7 +71,8 @@ export function createReader({ now }: Clock) {
         text += ' ';
         continue;
       }
-      const isKnown = legible.get(parent) ?? (isShown(parent) && isLegible(parent));
+      const isKnown =
+        legible.get(parent) ?? (isShown(parent) && (!hasToBeLegible || isLegible(parent)));
       legible.set(parent, isKnown);
       range.selectNodeContents(walker.currentNode);
       const rects = range.getClientRects();
@@ -101,8 +102,8 @@ export function createReader({ now }: Clock) {
   const toPattern = (given: string, isExact = false): RegExp => {
     const text = withDates(given);
     const flags = isExact ? 'g' : 'gi';
-    const [, source] = /^\/(.+)\/i?$/s.exec(text) ?? [];
-    if (source) return new RegExp(source, flags);
+    const [, source, own = ''] = /^\/(.+)\/([gimsu]*)$/s.exec(text) ?? [];
+    if (source) return new RegExp(source, own.includes('u') ? `${flags}u` : flags);
     const body = text
       .split('…')
       .map((part) => RegExp.escape(normalize(part)))
