@@ -79,7 +79,8 @@ async function testVersion(
   { 'manifest.json': manifest = '{}', ...files }: SampleApp['files'],
   functionalInput: string,
 ): Promise<string[]> {
-  const appId = `app.local.${name}`;
+  // Such as the app builder gives them: other apps follow the dark theme.
+  const appId = `app.local.app-${name}`;
   const journeys: object[] = JSON.parse(files['journeys.json'] ?? '[]');
   files['journeys.json'] = JSON.stringify(journeys.map((one) => ({ day: DAY, ...one })));
   writeApp(desktop, appId, files, { ...JSON.parse(manifest), id: appId });
