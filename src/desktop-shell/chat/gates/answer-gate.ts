@@ -9,6 +9,7 @@ import { dispatchRun, runs } from '../../../bridge/run-dispatch.ts';
 import { desktopAPI } from '../../../desktop-api.ts';
 import { useKivoAgentBridge } from '../../../store/bridge-store.ts';
 import { useBuildProgress } from '../../../store/build-progress.ts';
+import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { editChatAgentId, MAIN_CHAT_BUCKET } from '../../../store/chat/message.ts';
 import { t } from '../../../store/translate.ts';
 import type { ActiveGateData } from '../../../store/ui/gate-slice.ts';
@@ -58,7 +59,12 @@ function dispatchAction(gate: ActiveGateData, optionId: string, text: string): b
 
 /** Handles the answer for an interrupted run. */
 function resumeRun(meta: Record<string, unknown>, optionId: string): void {
+  const agentId = textOf(meta.agentId) ?? MAIN_CHAT_BUCKET;
+  const { getMessages, addMessage } = useChatStore.getState();
   if (optionId === 'resume') continueRun(meta, t('bridge.continueRun'));
+  else if (getMessages(agentId).at(-1)?.role === 'user') {
+    addMessage(agentId, { role: 'assistant', content: t('bridge.stopped') });
+  }
   if (optionId === 'restart') {
     desktopAPI()
       ?.kivoagentStartOver?.(textOf(meta.appId) ?? '')

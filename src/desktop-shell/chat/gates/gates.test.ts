@@ -2,6 +2,8 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { KivoAgentRunRequest } from '../../../../contracts/ipc/engine.ts';
 import { sendAbort } from '../../../bridge/run-dispatch.ts';
 import { startEngine } from '../../../model-config/engine-start.ts';
+import { useChatStore } from '../../../store/chat/chat-store.ts';
+import { MAIN_CHAT_BUCKET } from '../../../store/chat/message.ts';
 import type { ActiveGateData } from '../../../store/ui/gate-slice.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { answerGate } from './answer-gate.ts';
@@ -151,4 +153,16 @@ test('an answer is routed to its requester and its outcome is recorded', async (
     const { activeGate, respondedGates } = useUIStore.getState();
     expect([activeGate, respondedGates[whole.id]]).toEqual([null, label]);
   }
+});
+
+test('a message whose run broke off before an answer gets a word if the user gives it up', () => {
+  const { addMessage, getMessages } = useChatStore.getState();
+  addMessage(MAIN_CHAT_BUCKET, { role: 'user', content: 'What time is it?' });
+  const meta = { action: 'resume', appId: 'main-chat', agentId: MAIN_CHAT_BUCKET };
+  for (let count = 0; count < 2; count++) {
+    answerGate({ id: 'r', type: 'pause', title: '', options: [], meta }, 'cancel', '', 'Cancel');
+    const { role, content } = getMessages(MAIN_CHAT_BUCKET).at(-1) ?? {};
+    expect([role, content]).toEqual(['assistant', 'Stopped']);
+  }
+  expect(getMessages(MAIN_CHAT_BUCKET)).toHaveLength(2);
 });
