@@ -29,7 +29,11 @@ export interface RunEventPayloads {
     permissionMode?: string;
   };
   /** A text that ends in a newline closes a line of the timeline. */
-  cli_text: { text: string };
+  cli_text: {
+    text: string;
+    /** The line is a step of the run, not the agent's words. */
+    isStep?: boolean;
+  };
   cli_thinking: { text: string };
   cli_tool_use: { id: string; name: string; input: Fields };
   cli_tool_result: { id: string; content: string; isError: boolean };

@@ -22,7 +22,7 @@ export class Timeline {
 
   say(line: string): void {
     this.flush();
-    this.#emit('cli_text', { text: `${line}\n` });
+    this.#emit('cli_text', { text: `${line}\n`, isStep: line.startsWith('· ') });
   }
 
   show(event: OrchestratorEvent): void {

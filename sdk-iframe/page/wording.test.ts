@@ -70,7 +70,7 @@ test('a step has its tick once it is finished, and no details that repeat it', (
     buildRows(transcript.getMessages()).flatMap((row) =>
       row.kind === 'work' ? [[row.title, row.iconName, row.content]] : [],
     );
-  addCliText(run, '· Installing and testing…\n');
+  addCliText(run, '· Installing and testing…\n', true);
   expect(steps()).toEqual([['Installing and testing…', null, '']]);
   addCliText(run, '✓ Installed\n');
   expect(steps()).toEqual([

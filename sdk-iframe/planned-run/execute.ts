@@ -114,7 +114,8 @@ async function prepare(execution: Execution): Promise<void> {
   execution.noteUnfinishedWork(unfinishedWork);
   if (unfinishedWork) {
     const isKept = unfinishedWork.action === 'kept';
-    send('cli_text', { text: `${run.t(isKept ? 'run.workKept' : 'run.workReplaced')}\n` });
+    const text = `${run.t(isKept ? 'run.workKept' : 'run.workReplaced')}\n`;
+    send('cli_text', { text, isStep: true });
   }
   // A new app has no earlier conversation that would be of use.
   if (!execution.existingApp) return;

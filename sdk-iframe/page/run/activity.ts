@@ -15,10 +15,9 @@ const looksByVerb: [RegExp, Look][] = [
   [/^(已?运行|执行)\s/, { iconName: 'terminal', severity: 'normal' }],
   [/^已?(编辑|创建|写入)\s/, { iconName: 'edit', severity: 'important' }],
   [/^(已?安装|自动修复|已自动修正|在 KivoStrell 沙箱|沙箱实测|真实流程自测)/, checked],
-  [/^(Installing and testing…|Trying the main interaction in)/, checked],
 ];
 
-export function recognizeActivity(text: string): ToolPresentation | undefined {
+export function recognizeActivity(text: string, isStep = false): ToolPresentation | undefined {
   const line = text.trim();
   if (text.includes('\n\n')) return undefined;
   const row = (title: string, look: Look): ToolPresentation => ({
@@ -39,6 +38,7 @@ export function recognizeActivity(text: string): ToolPresentation | undefined {
     return row(line.replace(checkMark, '') || t('chat.activityDone'), checked);
   }
   const plain = line.replace(/^[·•]\s*/, '');
-  const look = looksByVerb.find(([verb]) => verb.test(plain))?.[1];
+  const look =
+    looksByVerb.find(([verb]) => verb.test(plain))?.[1] ?? (isStep ? checked : undefined);
   return look && row(plain.replace(readVerb, '已读取 '), look);
 }

@@ -15,9 +15,9 @@ import {
 import { recognizeActivity } from './activity.ts';
 
 /** A text that ends in a newline closes its bubble, or is a row if it names an activity. */
-export function addCliText(run: Run, text: string): void {
+export function addCliText(run: Run, text: string, isStep = false): void {
   const isWholeLine = text.endsWith('\n');
-  const activity = isWholeLine ? recognizeActivity(text) : undefined;
+  const activity = isWholeLine ? recognizeActivity(text, isStep) : undefined;
   if (text.trim()) endAnnouncedStep();
   if (activity) {
     closeOpenText();

@@ -34,7 +34,7 @@ export function applyRunEvent(run: Run, { event, data }: RunEvent): RunEnd | und
       run.isOrchestrator = data.model === 'orchestrator';
       break;
     case 'cli_text':
-      addCliText(run, data.text ?? '');
+      addCliText(run, data.text ?? '', data.isStep);
       break;
     case 'cli_tool_use':
       upsertCliToolUse(run, data);
