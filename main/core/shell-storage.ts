@@ -53,7 +53,7 @@ export class ShellStorageDatabase {
   #complete: () => void;
   #database: DatabaseSync;
   #statements = new Map<string, StatementSync>();
-  /** Changes that could not be written, as the disk is full. */
+  /** Changes that could not be written, as the disk is full. Of each key, only the last one. */
   #unsaved: StorageChange[] = [];
   #retry: NodeJS.Timeout | undefined;
 
@@ -146,8 +146,16 @@ export class ShellStorageDatabase {
    * page sends to an incomplete database include all that the browser has held.
    */
   save(changes: readonly StorageChange[]): void {
-    clearTimeout(this.#retry);
+    if (this.#unsaved.length > 0) {
+      const keys = new Set(changes.map((change) => 'key' in change && change.key));
+      this.#unsaved = this.#unsaved.filter((one) => !('key' in one && keys.has(one.key)));
+    }
     this.#unsaved.push(...changes);
+    if (!this.#retry) this.#saveAll();
+  }
+
+  #saveAll(): void {
+    this.#retry = undefined;
     const database = this.#database;
     try {
       database.exec('BEGIN IMMEDIATE');
@@ -158,7 +166,7 @@ export class ShellStorageDatabase {
       // SQLite rolls back by itself on a full disk.
       if (database.isTransaction) database.exec('ROLLBACK');
       console.warn('[shell-storage] changes could not be saved yet:', messageOf(error));
-      this.#retry = setTimeout(() => this.save([]), RETRY_MS).unref();
+      this.#retry = setTimeout(() => this.#saveAll(), RETRY_MS).unref();
       return;
     }
     this.#unsaved = [];
@@ -167,6 +175,7 @@ export class ShellStorageDatabase {
   }
 
   close(): void {
+    if (this.#retry) this.#saveAll();
     clearTimeout(this.#retry);
     this.#database.close();
   }

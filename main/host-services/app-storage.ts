@@ -10,6 +10,8 @@ import {
 export const MAX_APP_STORAGE_CHARS = 4_000_000;
 const SQLITE_FULL = 13;
 
+export type WriteOutcome = 'saved' | 'storage-full' | 'disk-full';
+
 /** A running total for each app, so that a write needn't measure every entry. */
 const usedChars = new Map<string, number>();
 
@@ -34,7 +36,7 @@ export async function setAppValue(
   appId: string,
   key: string,
   value: unknown,
-): Promise<'saved' | 'storage-full' | 'disk-full'> {
+): Promise<WriteOutcome> {
   const text = JSON.stringify(value ?? null);
   const copy = findTrialCopy(appId);
   if (copy) {
@@ -45,10 +47,12 @@ export async function setAppValue(
   return writeEntry(await openStorage(), prefixOf(appId), key, text);
 }
 
-export async function removeAppValue(appId: string, key: string): Promise<void> {
+/** On a full disk, not even a removal can be stored. */
+export async function removeAppValue(appId: string, key: string): Promise<WriteOutcome> {
   const copy = findTrialCopy(appId);
-  if (copy) copy.values.delete(key);
-  else writeEntry(await openStorage(), prefixOf(appId), key, null);
+  if (!copy) return writeEntry(await openStorage(), prefixOf(appId), key, null);
+  copy.values.delete(key);
+  return 'saved';
 }
 
 function writeEntry(
@@ -56,7 +60,7 @@ function writeEntry(
   prefix: string,
   key: string,
   text: string | null,
-): 'saved' | 'storage-full' | 'disk-full' {
+): WriteOutcome {
   const name = prefix + key;
   const sizeOf = (value: string | null) => (value === null ? 0 : name.length + value.length);
   const growth = sizeOf(text) - sizeOf(storage.read(name));

@@ -6,6 +6,7 @@ import {
   MAX_APP_STORAGE_CHARS,
   removeAppValue,
   setAppValue,
+  type WriteOutcome,
 } from '../../host-services/app-storage.ts';
 import {
   deleteAppSecret,
@@ -22,21 +23,21 @@ const get: Storage['storage.get'] = async ({ key }, { appId }) => ({
   value: await getAppValue(appId, key),
 });
 
-const set: Storage['storage.set'] = async ({ key, value }, { appId }) => {
-  const outcome = await setAppValue(appId, key, value);
+const set: Storage['storage.set'] = async ({ key, value }, { appId }) =>
+  replyTo(await setAppValue(appId, key, value), appId);
+
+const remove: Storage['storage.remove'] = async ({ key }, { appId }) =>
+  replyTo(await removeAppValue(appId, key), appId);
+
+function replyTo(outcome: WriteOutcome, appId: string): { ok: true } {
   if (outcome === 'saved') return { ok: true };
   throw outcome === 'disk-full'
-    ? new BridgeError('DISK_FULL', 'The disk is full, so the value was not saved')
+    ? new BridgeError('DISK_FULL', 'The disk is full, so the change was not saved')
     : new BridgeError(
         'QUOTA_EXCEEDED',
         `The key-value storage of ${appId} is full: it holds ${MAX_APP_STORAGE_CHARS} characters. Remove values, or use the database or files`,
       );
-};
-
-const remove: Storage['storage.remove'] = async ({ key }, { appId }) => {
-  await removeAppValue(appId, key);
-  return { ok: true };
-};
+}
 
 const list: Storage['storage.list'] = async ({ prefix }, { appId }) => {
   const entries = await listAppEntries(appId, { keyPrefix: prefix ?? '', maxChars: 0 });
