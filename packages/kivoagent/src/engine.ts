@@ -394,8 +394,9 @@ class Engine implements KivoAgentEngine {
   async deleteSession(appId: string, sessionId: string): Promise<void> {
     await this.#endRunIn(appId, sessionId);
     const entry = this.#sessions.list(appId).find((one) => one.sessionId === sessionId);
-    this.#sessions.delete(appId, sessionId);
+    // In this order: if it fails or is cut off, the conversation is still there to be deleted.
     this.#memory.forgetConversation(appId, sessionId, entry?.title ?? '');
+    this.#sessions.delete(appId, sessionId);
   }
 
   async clearSession(appId: string): Promise<void> {

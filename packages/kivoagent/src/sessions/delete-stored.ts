@@ -7,8 +7,8 @@ export function deleteStoredSessions(dir: string, appId: string, memoryDbPath: s
   const sessions = new SessionStore(dir);
   const memory = existsSync(memoryDbPath) ? new MemoryStore(memoryDbPath) : undefined;
   for (const { sessionId, title } of sessions.list(appId)) {
-    sessions.delete(appId, sessionId);
     memory?.forgetConversation(appId, sessionId, title);
+    sessions.delete(appId, sessionId);
   }
   memory?.close();
 }

@@ -17,15 +17,23 @@ const isInline = (part: UserPart): part is InlinePart =>
 export const containsImage = ({ role, content }: Message): boolean =>
   role === 'user' && content.some(isInline);
 
-/** Replaces each image in the messages with a reference to its file. */
-export const storeImages = (folder: string, messages: readonly Message[]): Promise<Message[]> =>
-  Promise.all(
-    messages.map(async (message) => {
-      if (message.role !== 'user' || !containsImage(message)) return message;
+/**
+ * Replaces each image in the messages with a reference to its file. One message after another: an older
+ * version may have left hundreds of images, which would block the process together.
+ */
+export async function storeImages(
+  folder: string,
+  messages: readonly Message[],
+): Promise<Message[]> {
+  const stored: Message[] = [];
+  for (const message of messages) {
+    if (message.role === 'user' && containsImage(message)) {
       const content = message.content.map((part) => (isInline(part) ? store(folder, part) : part));
-      return { ...message, content: await Promise.all(content) };
-    }),
-  );
+      stored.push({ ...message, content: await Promise.all(content) });
+    } else stored.push(message);
+  }
+  return stored;
+}
 
 async function store(folder: string, part: InlinePart): Promise<ImagePart> {
   const { data } = part.data;
