@@ -201,7 +201,7 @@ test('an unattended run cannot stop to ask, for an approval or with a question',
   expect(events.at(-1)).toMatchObject({ reason: 'completed', finalText: 'Decided alone.' });
 });
 
-test('the main chat creates and changes apps, and an abort rolls that back too', async () => {
+test('the main chat creates and changes apps, and an abort rolls that back until the work goes on', async () => {
   const id = 'app.local.app-shopping';
   const page = join(resolveAppDir(id), 'index.html');
   const sendChat = (runId: string) =>
@@ -234,6 +234,12 @@ test('the main chat creates and changes apps, and an abort rolls that back too',
   await call('kivoagent:abort');
   await stopped;
   expect(readFileSync(page, 'utf8')).toBe('new');
+  expect(readFileSync(inApp('index.html'), 'utf8')).toBe(before);
+
+  turns = [{ text: `Finished.<!--KIVO_APP_READY:{"appId":"${id}"}-->` }];
+  await sendChat('m3');
+  expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('is there again');
+  expect(readFileSync(page, 'utf8')).toBe('half');
   expect(readFileSync(inApp('index.html'), 'utf8')).toBe(before);
 });
 

@@ -6,6 +6,7 @@ import type {
   RunEndedEvent,
   RunRequest,
 } from '@kivostrell/kivoagent';
+import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import type { ChatRunKind } from '../../../contracts/ipc/engine.ts';
 import { readAppBundle } from '../agent-files.ts';
 import { getKivoAgentWorkspaceDir, getRunDir } from '../engine-folders.ts';
@@ -61,10 +62,12 @@ export async function* runWithUndo(
         continue;
       }
       recordRunEndedToLedger(event, { appId, runId });
-      // The engine also ends runs by itself, when the program quits.
-      const settlement = stop.signal.aborted
+      const isStopped = stop.signal.aborted;
+      // Only in the main chat does work wait that the next message is not about.
+      const isUnwanted = work.endedBy || (isStopped && appId !== MAIN_CHAT_APP_ID);
+      const settlement = isUnwanted
         ? 'roll-back'
-        : settlementOf(event, hasFailed, chatKind);
+        : settlementOf(event, hasFailed || isStopped, chatKind);
       const left =
         chatKind === 'resume' ? [] : await findUntouched(resumed, appId, event.finalText);
       // Settle before yielding: the consumer may start the next run, which our rollback must not
