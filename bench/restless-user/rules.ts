@@ -5,6 +5,25 @@ import { eventually, type RestlessUser } from './user.ts';
 /** Returns what is wrong. */
 type Rule = (user: RestlessUser) => Promise<string | undefined>;
 
+export const keepsEntries: Rule = async (user) => {
+  const id = await user.shownAppId();
+  const app = id && user.apps.get(id);
+  if (!app) return;
+  const read = async () => {
+    const frame = user.desktop.appFrame(id);
+    const memo = await frame?.locator('#memo').inputValue({ timeout: 1000 });
+    return { ...(await frame?.evaluate<Stores>('readAll()')), memo };
+  };
+  const wanted = { database: app.saved, storage: app.saved, memo: app.memo };
+  const seen = await eventually(read, (value) => same(value, wanted));
+  if (same(seen, wanted)) return;
+  // Go on from there, so that one fault is reported once.
+  app.saved = seen.database ?? app.saved;
+  app.memo = seen.memo ?? app.memo;
+  const fields = JSON.stringify(await user.readFields());
+  return `${id}: ${JSON.stringify(seen)} instead of ${JSON.stringify(wanted)}; all fields: ${fields}`;
+};
+
 /** They hold after each step. */
 export const rules: Record<string, Rule> = {
   async 'the sidebar lists each app once, by its name'({ desktop, apps }) {
@@ -22,24 +41,7 @@ export const rules: Record<string, Rule> = {
     return same(seen, wanted) ? undefined : `${seen} instead of ${wanted}`;
   },
 
-  async 'an app keeps what was saved, once and in order, and what was typed'(user) {
-    const id = await user.shownAppId();
-    const app = id && user.apps.get(id);
-    if (!app) return;
-    const read = async () => {
-      const frame = user.desktop.appFrame(id);
-      const memo = await frame?.locator('#memo').inputValue({ timeout: 1000 });
-      return { ...(await frame?.evaluate<Stores>('readAll()')), memo };
-    };
-    const wanted = { database: app.saved, storage: app.saved, memo: app.memo };
-    const seen = await eventually(read, (value) => same(value, wanted));
-    if (same(seen, wanted)) return;
-    // Go on from there, so that one fault is reported once.
-    app.saved = seen.database ?? app.saved;
-    app.memo = seen.memo ?? app.memo;
-    const fields = JSON.stringify(await user.readFields());
-    return `${id}: ${JSON.stringify(seen)} instead of ${JSON.stringify(wanted)}; all fields: ${fields}`;
-  },
+  'an app keeps what was saved, once and in order, and what was typed': keepsEntries,
 
   async 'the chat keeps its draft'(user) {
     if (!(await user.composer().isVisible())) return;

@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { keepsEntries } from '../rules.ts';
 import { has, type RestlessUser } from '../user.ts';
 
 /** Whatever ends meanwhile, the user is not taken elsewhere. */
@@ -66,6 +67,9 @@ export async function restart(user: RestlessUser) {
 export async function killAndStart(user: RestlessUser) {
   // The app builder's chat stores what was sent within a fraction of a second.
   await sleep(500);
+  // An entry takes longer on a busy machine.
+  const problem = await keepsEntries(user);
+  if (problem) throw new Error(problem);
   user.desktop.program.kill('SIGKILL');
   await user.desktop.close({ keepsHome: true });
   await user.start();
