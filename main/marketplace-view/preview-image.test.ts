@@ -30,7 +30,8 @@ test.for([
   let warning: string | undefined;
   const dialogs: DialogContext['dialogs'] = {
     open: async () => (given.file ? [path] : []),
-    async message({ type, message, buttons = [] }) {
+    async message({ type, message, buttons = [], defaultButton = 0 }) {
+      if (type === 'question') expect(message + buttons[defaultButton]).toMatch(/Tea.*取消$/);
       if (type === 'warning') warning = message;
       const button = type === 'warning' ? 0 : buttons.indexOf(clicks.shift() ?? '');
       return { button, isChecked: false };
@@ -38,7 +39,8 @@ test.for([
   };
 
   const initial = given.hasNone ? undefined : captured;
-  const image = await confirmMarketplacePreviewImage({ dialogs, locale: 'zh' }, initial);
+  const context = { dialogs, locale: 'zh', appName: 'Tea' } as const;
+  const image = await confirmMarketplacePreviewImage(context, initial);
   const outcome = typeof image === 'object' ? `${image.source} ${image.mime}` : (image ?? 'none');
   expect({ outcome, warning, clicks }).toEqual({
     outcome: given.outcome ?? 'auto image/png',

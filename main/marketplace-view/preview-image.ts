@@ -18,6 +18,8 @@ export interface DialogContext {
   dialogs: Pick<Dialogs, 'open' | 'message'>;
   window?: DesktopWindow;
   locale: Locale;
+  /** What is to be published. The service's page may have asked for another app than it shows. */
+  appName: string;
 }
 
 const preview = defineTexts({
@@ -31,7 +33,7 @@ const preview = defineTexts({
   },
   wrongTypeTitle: { en: 'Unsupported image format', zh: '图片格式不支持' },
   wrongType: { en: 'Choose a PNG, JPG or WebP image.', zh: '请选择 PNG、JPG 或 WebP 图片。' },
-  confirmTitle: { en: 'Confirm the app preview', zh: '确认应用预览' },
+  confirmTitle: { en: 'Publish “{app}” for everyone?', zh: '向所有人发布「{app}」？' },
   none: { en: 'No preview image was made.', zh: '没有生成应用预览图。' },
   noneDetail: {
     en: 'You can choose a PNG, JPG or WebP image. The server re-encodes it and removes its metadata.',
@@ -88,11 +90,11 @@ export async function confirmMarketplacePreviewImage(
     const { button } = await context.dialogs.message(
       {
         type: 'question',
-        message: t('preview.confirmTitle'),
+        message: t('preview.confirmTitle', { app: context.appName }),
         detail: `${t(`preview.${kind}`)}\n${t(`preview.${kind}Detail`)}`,
         image: previewImageToDataUrl(selected) ?? undefined,
         buttons: choices.map((choice) => t(`preview.${choice}`)),
-        defaultButton: 0,
+        defaultButton: 2,
         cancelButton: 2,
       },
       context.window,

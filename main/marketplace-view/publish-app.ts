@@ -7,6 +7,7 @@ import {
 import { targetOfDecision } from '../../contracts/marketplace/records.ts';
 import type { PublishAppRequest } from '../../contracts/marketplace/web-bridge.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
+import { nameOfApp } from '../app-home/app-name.ts';
 import { sanitizeAppId } from '../app-home/app-paths.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { getMainWindow } from '../core/main-window.ts';
@@ -108,7 +109,8 @@ async function packAndDecide(appId: string, version: string, publisher: Publishe
 }
 
 async function askForPreview(appId: string, locale: Locale): Promise<string | null> {
-  const context = { dialogs: getDesktop().dialogs, window: getMainWindow(), locale };
+  const { dialogs } = getDesktop();
+  const context = { dialogs, window: getMainWindow(), locale, appName: nameOfApp(appId, locale) };
   const image = await confirmMarketplacePreviewImage(context, await capturePreview(appId));
   if (image === 'cancelled') throw new Error(image);
   return previewImageToDataUrl(image);

@@ -421,6 +421,7 @@ test('only the service’s own page gets the bridge, and the view follows the sh
     }
     return answers;
   });
+  await desktop.frame.getByText('Publish “app.local.diary” for everyone?').waitFor();
   await button(desktop.frame, 'Cancel').click();
   expect(await answers).toEqual({
     ...{ publishApp: 'cancelled', installRelease: 'CLICK_REQUIRED' },
