@@ -162,12 +162,14 @@ async function readTranscript(user: RestlessUser, appId: string) {
         ['transcript', 'active_run'].map((name) => localStorage[`kivostrell_sdk_${name}:${id}`]),
       appId,
     );
-  const [, run] = await read();
-  // A restart has closed the chat, which follows its run again once the user opens it.
-  if (run && (await shell.locator(`iframe[data-chat-of="${appId}"]`).count()) === 0) {
+  const isBusy = ([items, run]: unknown[]) =>
+    Boolean(run) || String(items).includes('"pendingPrompt"');
+  const isOpen = (await shell.locator(`iframe[data-chat-of="${appId}"]`).count()) > 0;
+  // A restart has closed the chat, which goes on once the user opens it.
+  if (!isOpen && isBusy(await read())) {
     await user.tryClick(user.row(appId));
     await user.enterEditor();
   }
-  const [transcript = '[]'] = await eventually(read, ([items, run]) => items && !run, 120_000);
+  const [transcript = '[]'] = await eventually(read, (seen) => seen[0] && !isBusy(seen), 120_000);
   return JSON.parse(transcript) as { type: string }[];
 }
