@@ -9,12 +9,16 @@ export function runtimeErrorBlockers(log: LogEntry[], since = ''): string[] {
   const errors = log
     // An error waits up to a minute for repeats, so its entry can be newer than the install.
     .filter(({ last_seen: lastSeen }) => !(typeof lastSeen === 'string' && lastSeen < since))
-    .filter(({ sample }) => !(isRecord(sample) && sample.isOfMain))
+    .filter(({ sample }) => !(isRecord(sample) && (sample.isOfMain || isRefusal(sample))))
     .filter((entry) => !isTestRefusal(messageOfEntry(entry)));
   if (errors.length === 0) return [];
   const messages = [...new Set(errors.map(messageOfEntry))].slice(0, MAX_QUOTED);
   return [`runtime-errors: ${errors.length} error(s): ${messages.join(' | ')}`.slice(0, 500)];
 }
+
+/** What the browser refuses, such as a microphone or a sound in a test, was thrown by no code. */
+const isRefusal = ({ kind, stack }: Record<string, unknown>) =>
+  kind === 'promise_rejection' && !stack;
 
 /** A refused bridge call resolves instead of throwing, so only the sandbox trace shows it. */
 export function missingCapabilityBlockers(feedback: LogEntry[], declared: unknown): string[] {

@@ -299,6 +299,17 @@ test.each<[string, App]>([
     },
   ],
   [
+    'fits its chart and gets no microphone',
+    {
+      body: '<div>Chart</div><button class="main">Record</button>',
+      // The browser reports a loop, because the chart changes what it observes.
+      onLoad: `new ResizeObserver(([{ target }]) => { target.style.height = '200px'; })
+        .observe(document.querySelector('div'));`,
+      onClick: 'await navigator.mediaDevices.getUserMedia({ audio: true })',
+      capabilities: ['microphone'],
+    },
+  ],
+  [
     'exports by a download',
     { ...exporter, body: '<a download="a.txt" href="data:text/plain,a">Export</a>' },
   ],

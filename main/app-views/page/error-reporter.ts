@@ -16,7 +16,9 @@ function announceErrors(eventName: string): void {
     dispatchEvent(new CustomEvent(eventName, { detail: JSON.stringify(sample) }));
   const cut = (value: unknown, length: number) => String(value ?? '').slice(0, length);
   addEventListener('error', ({ message, error, filename, lineno: line, colno: col }) => {
-    const place = { url: cut(filename, 300), line, col, stack: cut(error?.stack, 2_000) };
+    // The browser's own notices come without one, such as "ResizeObserver loop completed …".
+    if (!error) return;
+    const place = { url: cut(filename, 300), line, col, stack: cut(error.stack, 2_000) };
     announce({ kind: 'js_error', message: cut(message, 500), ...place });
   });
   addEventListener('unhandledrejection', ({ reason }) => {
