@@ -45,18 +45,31 @@ async function colorsInWindow(points: [x: number, y: number][]) {
 }
 
 test.each([
-  ['follows the theme', 'body { background: var(--kivo-bg-page) }', 'dark'],
-  ['is always light', 'body { background: #f5f0e8 }', 'light'],
-  ['says that it is light', ':root { color-scheme: light }', 'light'],
-])('the fields of a page that %s suit it in the dark theme', async (name, styles, scheme) => {
-  const appId = `app.local.${name.replaceAll(' ', '-')}`;
-  const html = `<style>${styles}</style><textarea></textarea>`;
-  writeApp(desktop, appId, { 'index.html': html });
-  const page = await openApp(desktop, appId);
-  const read = () =>
-    page.evaluate("getComputedStyle(document.querySelector('textarea')).colorScheme");
-  await expect.poll(read).toBe(scheme);
-});
+  [
+    'follows the theme',
+    'body { background: var(--kivo-bg-page); transition: 1s }',
+    'dark',
+    'light',
+  ],
+  ['is always light', 'body { background: #f5f0e8 }', 'light', 'dark'],
+  ['says that it is light', ':root { color-scheme: light }', 'light', 'light'],
+])(
+  'the fields and the text of a page that %s suit it in the dark theme',
+  async (name, styles, scheme, text) => {
+    const appId = `app.local.${name.replaceAll(' ', '-')}`;
+    const html = `<style>${styles}</style><textarea></textarea>`;
+    writeApp(desktop, appId, { 'index.html': html });
+    const page = await openApp(desktop, appId);
+    await page.locator('html.dark').waitFor();
+    const read = () =>
+      page.evaluate(() => {
+        const field = document.querySelector('textarea') ?? document.body;
+        const [red = 0] = getComputedStyle(document.body).color.match(/\d+/g) ?? [];
+        return [getComputedStyle(field).colorScheme, Number(red) > 128 ? 'light' : 'dark'];
+      });
+    await expect.poll(read).toEqual([scheme, text]);
+  },
+);
 
 test('a colour of an app’s own wins over one of the dark theme with the same name', async () => {
   const appId = 'app.local.colourful';

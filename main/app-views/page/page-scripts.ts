@@ -39,11 +39,15 @@ export function applyThemeInPage(appId: string, theme: AppThemeData, accent: str
     root.classList.toggle('dark', mode === 'dark');
     root.classList.toggle('light', mode === 'light');
     root.setAttribute('data-kivo-theme', mode);
-    // Fields and buttons without colours of their own have to suit a page that is always light.
+    // Text and fields without colours of their own have to suit a page that is always light.
+    root.removeAttribute('data-kivo-always-light');
+    // While the background still fades, it has the colour of the other theme.
+    for (const one of document.body?.getAnimations() ?? [])
+      if (one instanceof CSSTransition) one.finish();
     const background = document.body && getComputedStyle(document.body).backgroundColor;
     const parts = background?.match(/^rgb\((\d+), (\d+), (\d+)\)$/)?.slice(1) ?? [];
     const isAlwaysLight = parts.length > 0 && parts.every((part) => Number(part) > 190);
-    root.style.colorScheme = mode === 'dark' && isAlwaysLight ? 'light' : '';
+    root.toggleAttribute('data-kivo-always-light', mode === 'dark' && isAlwaysLight);
   } else if (accent) root.style.setProperty('--kivo-accent', accent);
 
   const hooks = window as PageHooks;
