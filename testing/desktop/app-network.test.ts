@@ -7,7 +7,7 @@ import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { BRIDGE_ACTIONS } from '../../contracts/app-bridge/actions.ts';
 import { CAPABILITY_TIERS } from '../../contracts/capabilities/tiers.ts';
-import { openApp, writeApp } from '../app-views.ts';
+import { loadApp, openApp, writeApp } from '../app-views.ts';
 import { BRIDGE_PAYLOAD } from '../bridge-payload.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 
@@ -108,6 +108,21 @@ async function connectPeer(server: string): Promise<void> {
   await connection.setLocalDescription();
 }
 
+/** Names an address in each field that can hold one. The desktop itself fetches components. */
+function manifestNaming(url: string): Record<string, unknown> {
+  const at = (field: string) => url.replace('WAY', field);
+  return {
+    ...{ color: `url(${at('color')})`, icon_svg: `<image href="${at('icon')}"/>` },
+    components: [{ id: 'c', version: '1', manifestUrl: at('component') }],
+    shared_libs: [{ id: 'l', version: '1.0.0', globalName: 'l', cdn: at('library') }],
+    binaries: [
+      { name: 'b', source: 'runtime_download', download_url: at('binary'), sha256: 'a'.repeat(64) },
+    ],
+    agent: { enabled: true, skill: `![](${at('skill')})` },
+    domain_seed: { path: at('seed') },
+  };
+}
+
 const callBridge = (actions: string[], payload: object) =>
   // biome-ignore lint/suspicious/noExplicitAny: apps use the page global untyped
   Promise.all(actions.map((action) => (globalThis as any).kivostrell.invoke(action, payload)));
@@ -151,11 +166,20 @@ test('nothing gets out of an app that its user has not allowed', async () => {
     // By the time that the last app's requests have arrived, those of the others would have too.
     if (app === 'free') await expect.poll(() => arrivedFrom(app, 'local')).toContain('peer');
     peer.close();
+
+    const named = `${appId}-named`;
+    for (const one of app === 'off' ? networks : []) {
+      await desktop.call('appPermissionsSet', named, one, false);
+    }
+    for (const url of [`http://${address}/${app}/WAY`, `https://WAY.${app}.public.test`]) {
+      writeApp(desktop, named, { 'index.html': '' }, { capabilities, ...manifestNaming(url) });
+      await loadApp(desktop, named);
+    }
   }
 
   const open = [
-    ...['background', 'beacon', 'events', 'fetch', 'image', 'prefetch', 'socket', 'video'],
-    ...['worker', 'xhr'],
+    ...['background', 'beacon', 'component', 'events', 'fetch', 'image', 'prefetch', 'socket'],
+    ...['video', 'worker', 'xhr'],
   ];
   await expect.poll(() => arrivedFrom('free', 'public')).toEqual(open);
   expect(arrivedFrom('free', 'local')).toEqual([...open, 'peer'].sort());
