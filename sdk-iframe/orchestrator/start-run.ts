@@ -105,11 +105,12 @@ function describeAbort({ signal, hasBegunInstall, t }: OrchestratorRun): RunEnd 
 
 function finishRun(run: OrchestratorRun, { outcome, isError, text, cause, detail }: RunEnd): void {
   const { server, runId, appId, installedAppId } = run;
-  // The page shows `resultText` only when nothing else was said. A question, and that an edit
-  // changed nothing, have come from the orchestrator already.
+  // The page shows `resultText` only when nothing else was said. A question has been asked already.
   const hasDetails = detail && !cause && outcome !== 'timed-out' && detail !== text;
   if (hasDetails) run.timeline.showWithDetails(text, detail, true);
   else if (isError || outcome === 'delivered') run.say(`${isError ? '⚠️' : '✓'} ${text}`);
+  // The agent may have claimed otherwise.
+  else if (outcome === 'unchanged') run.say(text);
   const isInstalled = run.hasBegunInstall && server.installedApps.getInstalledAppReference(appId);
   const resultText = cause ? `${cause} ${text}` : text;
   const isContentRefused = isError && run.isContentRefused;

@@ -114,6 +114,5 @@ function announce(result: AuthoringRunResult, { task, emit }: Orchestration): Au
     emit({ kind: 'task_update', subtaskId: SUBTASK_ID, state: 'completed', summary });
   }
   if (result.outcome !== 'unchanged' || task.kind !== 'edit') return result;
-  emit({ kind: 'leader_text', text: `${t('run.unchanged')}\n` });
   return { ...result, report: `${t('run.unchanged')}\n\n${result.report}`.trim() };
 }
