@@ -6,8 +6,8 @@ export const composerTexts = defineTexts({
   removeItem: { en: 'Remove “{name}”', zh: '移除“{name}”' },
   stopQuestion: { en: 'Stop the agent?', zh: '要停止吗？' },
   stopDetail: {
-    en: 'The answer so far stays, but its changes to apps are undone. Messages that wait their turn are not sent.',
-    zh: '已有的回复会保留，但对应用的改动会撤销，排队中的消息不会再发送。',
+    en: 'The answer so far stays, but its changes to apps are undone until you have it go on. Messages that wait their turn are not sent.',
+    zh: '已有的回复会保留，但对应用的改动会撤销，让它继续时再恢复；排队中的消息不会再发送。',
   },
   keepGoing: { en: 'Keep going', zh: '继续执行' },
   dropFiles: { en: 'Drop files to attach them', zh: '松开即可添加文件' },
