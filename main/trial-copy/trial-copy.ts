@@ -77,8 +77,10 @@ export async function openTrialCopy(
   };
   signal?.addEventListener('abort', copy.close);
   try {
-    data.preparePage = (page) =>
-      void Promise.all([emulateFocus(page), keepRendering(page)]).catch(() => {});
+    data.preparePage = (page) => {
+      page.setMuted(true);
+      Promise.all([emulateFocus(page), keepRendering(page)]).catch(() => {});
+    };
     if (isEmpty) confineSession(data, onlyFirstIsBlank());
     else await copyData(data);
     signal?.throwIfAborted();

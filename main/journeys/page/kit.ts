@@ -45,7 +45,18 @@ export function createKit(
       start.apply(this, args);
     };
   }
+  // Most sounds are played by elements that are in no document, and whose events reach nobody.
+  const { play } = HTMLMediaElement.prototype;
+  HTMLMediaElement.prototype.play = function () {
+    effects.push('sound');
+    return play.call(this);
+  };
   addEventListener('play', () => effects.push('sound'), true);
+  // A muted page still speaks.
+  SpeechSynthesis.prototype.speak = (speech) => {
+    effects.push('sound');
+    for (const type of ['start', 'end']) setTimeout(() => speech.dispatchEvent(new Event(type)));
+  };
 
   const RealWorker = window.Worker;
   window.Worker = class extends RealWorker {

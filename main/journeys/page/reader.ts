@@ -44,9 +44,30 @@ export function createReader({ now }: Clock) {
   const backgroundsOf = (element: Element) =>
     ancestorsOf(element).map((one) => getComputedStyle(one).backgroundColor);
 
+  const hasImage = (element: Element, part?: string) =>
+    getComputedStyle(element, part).backgroundImage !== 'none';
+  const isPainted = (element: Element, part?: string) =>
+    hasImage(element, part) ||
+    !/^rgba\(.*, 0\)$/.test(getComputedStyle(element, part).backgroundColor);
+
+  /** Captions lie on pictures, and scores on the field of their game: beside it in the document. */
+  const liesOnOther = (element: Element) => {
+    const { left, top, width, height } = element.getBoundingClientRect();
+    const [x, y] = [left + width / 2, top + height / 2];
+    const isThere = (one: Element) => {
+      const rect = one.getBoundingClientRect();
+      return rect.left <= x && rect.right >= x && rect.top <= y && rect.bottom >= y;
+    };
+    return [...document.body.querySelectorAll('*')].some((one) => {
+      if (element.contains(one)) return false;
+      if (one.contains(element)) return isPainted(one, '::before') || isPainted(one, '::after');
+      return isThere(one) && (one.matches('img, canvas, video, svg') || isPainted(one));
+    });
+  };
+
   const isLegible = (element: Element) => {
-    const hasImage = (one: Element) => getComputedStyle(one).backgroundImage !== 'none';
-    if (element instanceof SVGElement || ancestorsOf(element).some(hasImage)) return true;
+    if (element instanceof SVGElement || ancestorsOf(element).some((one) => hasImage(one)))
+      return true;
     const luminance = (colours: string[]) => {
       const [red = 0, green = 0, blue = 0] = mix(colours).map((value) => (value / 255) ** 2.2);
       return 0.2126 * red + 0.7152 * green + 0.0722 * blue + 0.05;
@@ -54,7 +75,7 @@ export function createReader({ now }: Clock) {
     const backgrounds = backgroundsOf(element);
     const back = luminance(backgrounds);
     const front = luminance([...backgrounds, getComputedStyle(element).color]);
-    return Math.max(back, front) / Math.min(back, front) >= MIN_CONTRAST;
+    return Math.max(back, front) / Math.min(back, front) >= MIN_CONTRAST || liesOnOther(element);
   };
 
   /** Texts that stand apart are separated by a blank, however they are nested. */
