@@ -21,6 +21,13 @@ export interface PageState {
    * empty, so that its own values win.
    */
   isOfOlderPage?: boolean;
+  /** `insertHeldText` follows, with what the user has typed since. */
+  hasHeldText?: boolean;
+}
+
+/** Runs in the page. False if it has no field that waits for it. */
+export function insertHeldText(text: string): boolean {
+  return !dispatchEvent(new CustomEvent('kivo:held-text', { detail: text, cancelable: true }));
 }
 
 export function readPageState(): PageState {
@@ -103,26 +110,47 @@ export function restorePageState(state: PageState): void {
     if (snapshot() === before) return;
     for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));
   };
-  /** What the user types before the field is back. */
+  /** What the user types before the field is back, and has its earlier text. */
   let earlyText = '';
+  let heldText = state.hasHeldText ? undefined : '';
+  let isFieldBack = false;
   const keepEarlyKey = (event: KeyboardEvent) => {
     const { key, isTrusted, ctrlKey, metaKey } = event;
     const isInField = document.activeElement && document.activeElement !== document.body;
-    if (!isTrusted || isInField || key.length !== 1 || ctrlKey || metaKey) return;
+    const isReady = isInField && heldText !== undefined;
+    if (!isTrusted || isReady || key.length !== 1 || ctrlKey || metaKey) return;
     earlyText += key;
     event.preventDefault();
   };
-  const stopKeepingKeys = () => removeEventListener('keydown', keepEarlyKey, { capture: true });
+  const takeHeldText = (event: Event) => {
+    event.preventDefault();
+    heldText = (event as CustomEvent<string>).detail;
+    insertEarlyText();
+  };
+  const stopKeepingKeys = () => {
+    removeEventListener('keydown', keepEarlyKey, { capture: true });
+    removeEventListener('kivo:held-text', takeHeldText);
+  };
+  const insertEarlyText = () => {
+    if (!isFieldBack || heldText === undefined) return;
+    stopKeepingKeys();
+    const text = heldText + earlyText;
+    heldText = earlyText = '';
+    if (text) document.execCommand('insertText', false, text);
+  };
   if (state.elements.some(({ selection }) => selection)) {
     addEventListener('keydown', keepEarlyKey, { capture: true });
+    addEventListener('kivo:held-text', takeHeldText);
   }
   const restoreSelection = (element: Element, [start, end]: [number | null, number | null]) => {
     const field = element as HTMLInputElement;
-    if (document.activeElement !== document.body && document.activeElement !== field) return;
-    field.focus({ preventScroll: true });
-    if (start !== null) field.setSelectionRange(start, end);
-    stopKeepingKeys();
-    if (earlyText) document.execCommand('insertText', false, earlyText);
+    // The new page may have focused another one.
+    if (document.activeElement === document.body || document.activeElement === field) {
+      field.focus({ preventScroll: true });
+      if (start !== null) field.setSelectionRange(start, end);
+    }
+    isFieldBack = true;
+    insertEarlyText();
   };
   /** False while the element is missing or still too small to scroll that far. */
   const restore = (saved: ElementState): boolean => {
@@ -145,8 +173,11 @@ export function restorePageState(state: PageState): void {
   let attemptsLeft = 50;
   const attempt = () => {
     pending = pending.filter((saved) => !restore(saved));
-    if (pending.length > 0 && --attemptsLeft > 0) setTimeout(attempt, 100);
-    else stopKeepingKeys();
+    const isDone = pending.length === 0 && heldText !== undefined;
+    if (!isDone && --attemptsLeft > 0) return void setTimeout(attempt, 100);
+    heldText ??= '';
+    insertEarlyText();
+    stopKeepingKeys();
   };
   addEventListener('load', () => setTimeout(attempt));
   // What the user does meanwhile wins, but must not cost the text of the other fields.

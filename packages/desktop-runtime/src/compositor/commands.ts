@@ -78,7 +78,8 @@ export type Command =
   | { do: 'note-focus'; id: number }
   | { do: 'note-click'; id: number }
   | { do: 'hold-keys'; id: number }
-  | { do: 'pass-on-keys'; id: number }
+  | { do: 'is-held'; id: number }
+  | { do: 'take-held-keys'; id: number }
   | { do: 'note-paint'; id: number }
   | { do: 'borrow-focus'; id: number }
   | { do: 'return-focus' }

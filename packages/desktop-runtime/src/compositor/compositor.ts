@@ -158,8 +158,9 @@ export class Compositor extends Listeners<{
   }
 
   /** Like `run`, and settles once the command has taken effect. */
-  runAndWait(command: Command): Promise<unknown> {
-    return this.command('Runtime.evaluate', { expression: runText(command), awaitPromise: true });
+  async runAndWait<T>(command: Command): Promise<T> {
+    const evaluation = { expression: runText(command), awaitPromise: true, returnByValue: true };
+    return (await this.command('Runtime.evaluate', evaluation)).result.value;
   }
 
   /** Gives a view the keyboard focus for the duration of the task; tasks run one at a time. */

@@ -274,8 +274,10 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
         return focus.noteClick(view);
       case 'hold-keys':
         return focus.hold(view);
-      case 'pass-on-keys':
-        return focus.passOn(view);
+      case 'is-held':
+        return focus.isHeld(view);
+      case 'take-held-keys':
+        return focus.takeHeldKeys(view);
       case 'note-paint':
         return elements.notePaint(view);
       case 'borrow-focus': {
