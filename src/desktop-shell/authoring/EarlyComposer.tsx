@@ -26,7 +26,8 @@ interface EarlyFieldProps {
 function EarlyField({ host, isReady, onDone }: EarlyFieldProps) {
   const t = useT();
   const [text, setText] = useState(() => readUnsentText(host.appId) ?? '');
-  const [initialText] = useState(text);
+  /** What the page's own copy may continue, with the last letters typed there. Used only once. */
+  const initialText = useRef<string | undefined>(text);
   const [isInComposition, setIsInComposition] = useState(false);
   const [eventCount, noteEvent] = useReducer((count: number) => count + 1, 0);
   const field = useRef<HTMLTextAreaElement>(null);
@@ -37,16 +38,15 @@ function EarlyField({ host, isReady, onDone }: EarlyFieldProps) {
     // The control that led here has gone, or the chat that this one replaces, and the focus with it.
     if (document.hasFocus() && document.activeElement === document.body) input?.focus();
   }, []);
-  // The page's own copy may have the last letters that were typed there.
   useLayoutEffect(() => {
     const { unsentText } = host.state.getState();
-    if (!isReady || !unsentText.startsWith(initialText)) return;
-    setText((now) =>
-      now.startsWith(initialText) && !now.startsWith(unsentText)
-        ? unsentText + now.slice(initialText.length)
-        : now,
-    );
-  }, [host, isReady, initialText]);
+    const initial = initialText.current;
+    if (!isReady || initial === undefined) return;
+    initialText.current = undefined;
+    const isContinued = [text, unsentText].every((one) => one.startsWith(initial));
+    if (isContinued && !text.startsWith(unsentText))
+      setText(unsentText + text.slice(initial.length));
+  }, [host, isReady, text]);
   // The page then takes the focus, which this one notices.
   useEffect(() => {
     addEventListener('blur', noteEvent);
