@@ -32,6 +32,8 @@ export interface PackagePeek {
   mcp: McpManifestLite;
   /** The app that the install replaces, if any. */
   replaces?: { name: string; version: string };
+  /** It gets the data that a deleted app has left behind. */
+  inheritsData?: true;
   /**
    * Another app that has the package's id. The package is installed beside it, or after `unclear` the
    * user is asked whether it is the same app.

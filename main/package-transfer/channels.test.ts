@@ -2,10 +2,17 @@ import { join } from 'node:path';
 import { unzipSync } from 'fflate';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { PackagePeek } from '../../contracts/ipc/package-transfer.ts';
-import { readFiles, sampleFiles, writeFiles, zipOf } from '../../testing/sample-package.ts';
+import {
+  readFiles,
+  sampleAppId,
+  sampleFiles,
+  writeFiles,
+  zipOf,
+} from '../../testing/sample-package.ts';
 import { callAsShell } from '../../testing/shell-caller.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
+import { markDeletedAppTombstone } from '../app-index/tombstones.ts';
 import { start } from './entry.ts';
 
 beforeAll(start);
@@ -76,6 +83,17 @@ test('a server or a migration script needs the same consent as running programs,
   const bytes = Buffer.from(JSON.stringify(oneFile));
   const peek = await callAsShell('kivo:import:v2:peek-capabilities', bytes);
   expect(peek).toMatchObject({ requiresConsent: true, manifest: { id: 'old' } });
+});
+
+test('the peek tells of a deleted app whose data the package gets', async () => {
+  const meta = { dna_id: 'diary' };
+  const bytes = zipOf(sampleFiles({ meta }));
+  const heirOf = async (lineage: string) => {
+    markDeletedAppTombstone(sampleAppId, { lineage });
+    return callAsShell('kivo:import:v2:peek-capabilities', bytes);
+  };
+  expect(await heirOf('diary')).toMatchObject({ inheritsData: true });
+  expect(await heirOf('other')).not.toHaveProperty('inheritsData');
 });
 
 test('unpacking gives the app the assigned id, and never overwrites a container', async () => {

@@ -35,13 +35,14 @@ import { getAppContainerDir, resolveAppDir, sanitizeAppId } from '../app-home/ap
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { isOfFormerBrand } from '../app-home/rebrand-app-dir.ts';
 import { ensureDnaIdentity } from '../app-index/lineage.ts';
+import { getDeletedAppTombstone } from '../app-index/tombstones.ts';
 import { acceptBranch } from '../app-lifecycle/accept-branch.ts';
 import { refreshInstalledAppWebContentsFromDisk } from '../app-lifecycle/reload-app.ts';
 import { buildInstallHooks } from '../install/install-hooks.ts';
 import { installService } from '../install/install-service.ts';
 import { identify } from '../install/legacy-bundle.ts';
 import { findLifecycle } from '../install/lifecycle-state.ts';
-import { type Incoming, relateToInstalled } from '../install/same-id.ts';
+import { type Incoming, relateToInstalled, wouldInheritData } from '../install/same-id.ts';
 import { trackEvent } from '../logs/analytics.ts';
 import { buildConsentHooks } from './consent.ts';
 import { requestedCapabilities } from './requested-capabilities.ts';
@@ -141,11 +142,15 @@ async function peekFinalFiles(bytes: Uint8Array) {
 const findRename = async (files: Parameters<typeof isOfFormerBrand>[0]) =>
   (await isOfFormerBrand(files)) ? brandRename : (text: string) => text;
 
-function describeReplacement(incoming: Incoming): Pick<PackagePeek, 'replaces' | 'sharesId'> {
+function describeReplacement(
+  incoming: Incoming,
+): Pick<PackagePeek, 'replaces' | 'inheritsData' | 'sharesId'> {
   const relation = relateToInstalled(incoming);
   switch (relation.kind) {
-    case 'new':
-      return {};
+    case 'new': {
+      const isHeir = getDeletedAppTombstone(incoming.appId) && !wouldInheritData(incoming);
+      return isHeir ? { inheritsData: true } : {};
+    }
     case 'same':
       return { replaces: relation.installed };
     case 'unclear':

@@ -42,6 +42,10 @@ export const installTexts = defineTexts({
     en: 'Replaces version {version} of “{name}”. The app keeps its data.',
     zh: '将替换「{name}」{version} 版，应用数据会保留。',
   },
+  planInherits: {
+    en: 'Gets the data of an app that you have deleted.',
+    zh: '将获得你已删除的应用所留下的数据。',
+  },
   planBeside: {
     en: 'Is installed beside your app “{name}”, which has the same id.',
     zh: '你的应用「{name}」使用相同的 ID，此应用将与它并存安装。',

@@ -36,6 +36,7 @@ export function planImport(peek: PackagePeek, t: Translate): InstallPreviewData 
         : t('install.planContents', { size, count: contents.fileCount }),
     assumptions: [
       ...(replaces ? [t('install.planReplaces', { ...replaces })] : []),
+      ...(peek.inheritsData ? [t('install.planInherits')] : []),
       ...(sharesId && !sharesId.isUnclear ? [t('install.planBeside', sharesId)] : []),
       t('install.planUnverified'),
     ],
