@@ -22,8 +22,9 @@ export default async function countKeys(): Promise<BenchmarkResult> {
   ensureScreen();
   const { ON_DISPLAY } = process.env;
   const screen = ON_DISPLAY ? undefined : await openDisplay();
+  let world: World | undefined;
   const [model, site, market] = await Promise.all([
-    startRestlessModel(),
+    startRestlessModel(async () => world?.question?.promise),
     startBrowserSite(),
     launchMarketplace(),
   ]);
@@ -36,7 +37,7 @@ export default async function countKeys(): Promise<BenchmarkResult> {
   try {
     for (const layout of chosen('LAYOUT', ['Flat', 'Glass', 'Midnight'])) {
       const user = new RestlessUser({ seed: 1, display, model, site, complain });
-      const world = { user, market, account };
+      world = { user, market, account };
       await user.start();
       await installApp(user.desktop, diary);
       await installRelease(world);
@@ -90,6 +91,7 @@ async function typeBeside(world: World, eventName: string, fieldName: string) {
   const running = event.run?.(world).finally(() => {
     isOver = true;
   });
+  running?.catch(() => {});
   while (running && !isOver) await typeWords(1);
   await running;
   // What follows from it may come a little later.

@@ -8,7 +8,8 @@ export const FATES = ['quick', 'slow', 'refused', 'hangs', 'breaks'] as const;
 
 type Message = { role: string; content: unknown };
 
-export function startRestlessModel(): Promise<ModelServer> {
+/** The agent asks the user something once `mayAsk` has settled. */
+export function startRestlessModel(mayAsk?: () => Promise<unknown>): Promise<ModelServer> {
   const refused = new Set<string>();
   return startModelServer({
     slices: 'events',
@@ -34,7 +35,7 @@ export function startRestlessModel(): Promise<ModelServer> {
       if (fate === 'hangs') return { text: `${tag} begins`, end: 'stall' };
       const hasAsked = JSON.stringify(body.messages.at(-1)).includes('tool_result');
       if (fate === 'asks' && !hasAsked) {
-        await Promise.race([sleep(8000), closed]);
+        await Promise.race([mayAsk?.(), closed]);
         return { tools: [{ name: 'diary__add', input: {} }] };
       }
       if (fate === 'breaks') return { text: `${tag} breaks`, end: 'cut' };
