@@ -21,6 +21,15 @@ export function withoutWrappers(words: string[]): string[] {
 export const commandBasename = (word: string) =>
   (word.split(/[\\/]/).at(-1) ?? '').replace(/\.(exe|cmd|bat|com)$/i, '');
 
+const shells = /^(sh|bash|zsh|dash|fish|pwsh|powershell|cmd|source|\.)$/;
+export const isShell = (program: string) => shells.test(program);
+
+/** The script that a shell gets as an argument. */
+export function scriptAmong(args: string[]): string | undefined {
+  const option = args.findIndex((word) => /^(-\w*c|\/c|-Command)$/i.test(word));
+  return option < 0 ? undefined : (args[option + 1] ?? '');
+}
+
 const readers = new Set(
   (
     'cd echo pwd true false head tail wc sort uniq cut tr grep find diff which basename dirname ls cat ' +

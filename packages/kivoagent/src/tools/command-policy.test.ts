@@ -29,6 +29,7 @@ test('a chat asks before a command that may remove or overwrite something outsid
     'cat ~/x/a.txt; ls ~ | head; grep -rn "a\\|b" ~/proj | wc -l; git -C ~/proj log --oneline',
     'find ~/x -name "*.txt" | xargs cat > all.txt 2>/dev/null',
     'cp ~/x/a.txt . && cp a.txt ~/x/new.txt && cp -r ~/proj copy',
+    'bash -lc "cd ~/proj && git status; cat ~/x/a.txt"',
     "python3 -c \"book.save(Path.home() / 'x' / 'new.xlsx')\"",
   ];
   const asked = [
@@ -45,6 +46,8 @@ test('a chat asks before a command that may remove or overwrite something outsid
     'cd ~/proj && npm test',
     'rm ../../x/a.txt',
     'bash -c "rm ~/x/a.txt"',
+    'bash -c "cd; rm x/a.txt"',
+    'bash -c \'rm "$1"\' _ ~/x/a.txt',
     `python3 - <<EOF\nimport os; os.remove("${home}/x/a.txt")\nEOF`,
     "python3 -c \"(Path.home() / 'x' / 'a.txt').unlink()\"",
     'node -e "fs.rmSync(path.join(os.homedir(), \'x\'))"',

@@ -3,8 +3,10 @@
 import {
   commandBasename,
   isReader,
+  isShell,
   isWrapper,
   isWrapperArgument,
+  scriptAmong,
   unsafeArguments,
   withoutGitOptions,
   withoutWrappers,
@@ -52,7 +54,6 @@ const catastrophicOnWindows =
 const windowsDeleters = /^(remove-item|ri|rd|rmdir|del|erase)$/;
 /** Such as `[IO.Directory]::Delete`, and the method of an object in parentheses. */
 const deletingMethod = /(\]::|^\.)delete/;
-const shells = /^(sh|bash|zsh|dash|fish|pwsh|powershell|cmd|source|\.)$/;
 const interpreters = /^(python[\d.]*|node|deno|bun|perl|ruby|php)$/;
 const administrators = /^(sudo|doas|pkexec|su|runuser)$/;
 const disks = String.raw`\/dev\/(sd|nvme|disk|hd|mmcblk|loop)`;
@@ -206,13 +207,13 @@ function judgeCommand(
     return args.some(isRoot) ? deletesRoot : deletesFolders;
   }
   if (deletingMethod.test(program)) return deletesFolders;
-  if (shells.test(program) || administrators.test(program)) {
-    const option = args.findIndex((word) => /^(-\w*c|\/c|-Command)$/i.test(word));
-    const script = option < 0 ? command.input : (args[option + 1] ?? '');
+  if (isShell(program) || administrators.test(program)) {
+    const given = scriptAmong(args);
+    const script = given ?? command.input;
     const verdict = findDanger(script, effort);
     if (verdict.kind !== 'allow') return verdict;
     if (administrators.test(program)) return asAdministrator;
-    if (command.isPiped && option < 0) return runsReceived;
+    if (command.isPiped && given === undefined) return runsReceived;
     if (runsOutput(script, previous)) return runsReceived;
   }
   if (interpreters.test(program)) {

@@ -5,8 +5,14 @@ import { accessSync, constants, type Stats, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
-import { commandBasename, isReader, withoutWrappers } from './command-kinds.ts';
-import { type SimpleCommand, unknownText } from './shell-parser.ts';
+import {
+  commandBasename,
+  isReader,
+  isShell,
+  scriptAmong,
+  withoutWrappers,
+} from './command-kinds.ts';
+import { type SimpleCommand, scanCommands, unknownText } from './shell-parser.ts';
 
 export interface WorkPlace {
   /** Where the commands start. */
@@ -24,10 +30,14 @@ export interface OutsideWrite {
 }
 
 /** One for each command that may do so. */
-export function findOutsideWrites(commands: SimpleCommand[], place: WorkPlace): OutsideWrite[] {
+export function findOutsideWrites(
+  commands: SimpleCommand[],
+  place: WorkPlace,
+  namedBefore: readonly string[] = [],
+): OutsideWrite[] {
   const found: OutsideWrite[] = [];
   /** What the line has named so far: `xargs` and variables can hand it to a later command. */
-  const named: string[] = [];
+  const named = [...namedBefore];
   let folder = place.workdir;
   for (const { words, assigned, outputs, input, isPiped } of commands) {
     const [first = '', ...args] = withoutWrappers(words);
@@ -35,8 +45,12 @@ export function findOutsideWrites(commands: SimpleCommand[], place: WorkPlace): 
     const mentioned = [...args, ...assigned, input].flatMap((text) => pathsOf(text, folder));
     named.push(...mentioned);
     const written = outputs.map((path) => resolve(folder, expand(path)));
+    const script = isShell(program) && !words.includes('xargs') ? scriptAmong(args) : undefined;
     if (changesFolder.test(program)) {
       folder = resolve(folder, expand(args.find((arg) => !/^-./.test(arg)) ?? '~'));
+    } else if (script !== undefined) {
+      const within = { ...place, workdir: folder };
+      found.push(...findOutsideWrites(scanCommands(script), within, named));
     } else if (program && !isHarmless.test(program) && !isReader(program, args)) {
       written.push(...(copyTargets(program, args, folder) ?? [...mentioned, folder]));
       const isHandedMore =
