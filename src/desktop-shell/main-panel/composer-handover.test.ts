@@ -6,14 +6,15 @@ import { useUIStore } from '../../store/ui/ui-store.ts';
 import { moveComposerInputWithSelection } from './composer-handover.ts';
 
 test('a message of the main chat is sent whole when the user opens an app during its upload', () => {
-  const removeItem = vi.fn();
-  vi.stubGlobal('localStorage', { removeItem, getItem: () => null });
+  const storage = new MemoryStorage();
+  vi.stubGlobal('localStorage', storage);
   const stop = moveComposerInputWithSelection();
   const { setInputText } = useChatStore.getState();
   const draft = () => useChatStore.getState().inputText;
   const select = (selectedAppId: string | null) => useUIStore.setState({ selectedAppId });
   setInputText('Analyse this file');
   select('app.timer');
+  expect([...storage.values()]).toEqual(['Analyse this file']);
   setInputText('Make it round');
   const sent: string[] = [];
   withMainChatInput(() => {
@@ -21,7 +22,7 @@ test('a message of the main chat is sent whole when the user opens an app during
     setInputText('');
   });
   expect([sent, draft()]).toEqual([['Analyse this file'], 'Make it round']);
-  expect(removeItem).toHaveBeenCalledWith('kivostrell-draft');
+  expect([...storage.values()]).toEqual([]);
   select(null);
   expect(draft()).toBe('');
   stop();

@@ -3,7 +3,7 @@ import type { StateCreator } from 'zustand';
 import { parseRecord, textOf } from '../../../contracts/records.ts';
 import { readPreference, writePreference } from '../ui/preferences.ts';
 import type { ChatState } from './chat-store.ts';
-import { displayTime, newMessageId, type SelectedElementTag } from './message.ts';
+import { displayTime, MAIN_CHAT_BUCKET, newMessageId, type SelectedElementTag } from './message.ts';
 
 export type ReportedIssue =
   'page_frozen' | 'button_dead' | 'data_not_saving' | 'content_stale' | 'layout_broken';
@@ -46,7 +46,10 @@ export interface ComposerSlice {
   cancelPendingFeedback(feedbackId: string): void;
 }
 
-/** The drafts of the chats that are not shown. Their texts outlast a restart. */
+/**
+ * The drafts of the chats that are not shown. Their texts outlast a restart; `main-chat-input.ts` stores
+ * that of the main chat's current conversation.
+ */
 const savedInputs = new Map<string, { text: string; elements: SelectedElementTag[] }>();
 const LEFT_DRAFTS_KEY = 'kivostrell-left-drafts';
 for (const [id, text] of Object.entries(parseRecord(readPreference(LEFT_DRAFTS_KEY) ?? '') ?? {})) {
@@ -54,7 +57,9 @@ for (const [id, text] of Object.entries(parseRecord(readPreference(LEFT_DRAFTS_K
 }
 
 function saveLeftDrafts(): void {
-  const texts = [...savedInputs].flatMap(([id, { text }]) => (text ? [[id, text]] : []));
+  const texts = [...savedInputs].flatMap(([id, { text }]) =>
+    text && id !== MAIN_CHAT_BUCKET ? [[id, text]] : [],
+  );
   const record = texts.length > 0 ? JSON.stringify(Object.fromEntries(texts)) : null;
   writePreference(LEFT_DRAFTS_KEY, record);
 }

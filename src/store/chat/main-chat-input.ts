@@ -9,8 +9,12 @@ const DRAFT_KEY = 'kivostrell-draft';
 
 /** Call it when the input has changed. An app's is not stored here. */
 export function saveDraft(): void {
-  if (!useUIStore.getState().selectedAppId) storeInput();
+  if (!useUIStore.getState().selectedAppId) storeDraft();
 }
+
+/** Call it while the input is the main chat's. */
+export const storeDraft = (): void =>
+  writePreference(DRAFT_KEY, useChatStore.getState().inputText || null);
 
 export const restoreDraft = (): void =>
   withMainChatInput(() => {
@@ -25,8 +29,6 @@ export function withMainChatInput(work: () => void): void {
   if (selectedAppId) switchAppInput(selectedAppId, MAIN_CHAT_BUCKET);
   work();
   if (!selectedAppId) return;
-  storeInput();
+  storeDraft();
   switchAppInput(MAIN_CHAT_BUCKET, selectedAppId);
 }
-
-const storeInput = () => writePreference(DRAFT_KEY, useChatStore.getState().inputText || null);
