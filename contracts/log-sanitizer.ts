@@ -16,10 +16,13 @@ export const REDACT_PATTERNS: readonly RedactPattern[] = [
   { re: /\b\d{3}[-.]?\d{3,4}[-.]?\d{4}\b/g, label: '[PHONE]' },
   { re: /\b\d{1,3}(?:\.\d{1,3}){3}\b/g, label: '[IP]' },
   { re: /\b\d{4}(?:[-\s]?\d{4}){3}\b/g, label: '[CARD]' },
-  { re: /\/Users\/[^\s/]+\//g, label: '/Users/[USER]/' },
+  { re: /\/Users\/[^\s/]+(?=[\s/"')]|$)/gm, label: '/Users/[USER]' },
   { re: /\/home\/[^\s/]+(?=[\s/"')]|$)/gm, label: '/home/[USER]' },
   // Also with escaped backslashes, and as the slashes of a file URL. The name may hold spaces.
-  { re: /C:[\\/]+Users[\\/]+[^\\/:*?"<>|\r\n]+[\\/]+/gi, label: 'C:\\Users\\[USER]\\' },
+  {
+    re: /C:[\\/]+Users[\\/]+(?:[^\\/:*?"<>|\r\n]+[\\/]+|[^\\/:*?"<>|\s]+(?=[\s"')]|$))/gim,
+    label: 'C:\\Users\\[USER]\\',
+  },
   { re: search('eyJ', findJsonWebToken), label: '[JWT]' },
   { re: search('-----BEGIN', findPemBlock), label: '[PEM_KEY]' },
   { re: /\bsk-ant-[\w-]{20,}\b/g, label: '[API_KEY]' },
