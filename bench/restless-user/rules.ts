@@ -167,8 +167,8 @@ async function readTranscript(user: RestlessUser, appId: string) {
   const isOpen = (await shell.locator(`iframe[data-chat-of="${appId}"]`).count()) > 0;
   // A restart has closed the chat, which goes on once the user opens it.
   if (!isOpen && isBusy(await read())) {
-    await user.tryClick(user.row(appId));
-    await user.enterEditor();
+    await user.desktop.click(user.row(appId));
+    await eventually(() => user.enterEditor(), Boolean);
   }
   const [transcript = '[]'] = await eventually(read, (seen) => seen[0] && !isBusy(seen), 120_000);
   return JSON.parse(transcript) as { type: string }[];

@@ -50,6 +50,7 @@ export async function jumpClock({ desktop }: RestlessUser) {
 }
 
 export async function closeWindow(user: RestlessUser) {
+  await seeEntries(user);
   const { program, closeWindow, close } = user.desktop;
   const ended = once(program, 'exit');
   await closeWindow();
@@ -60,6 +61,7 @@ export async function closeWindow(user: RestlessUser) {
 }
 
 export async function restart(user: RestlessUser) {
+  await seeEntries(user);
   await user.quit();
   await user.start();
 }
@@ -67,10 +69,14 @@ export async function restart(user: RestlessUser) {
 export async function killAndStart(user: RestlessUser) {
   // The app builder's chat stores what was sent within a fraction of a second.
   await sleep(500);
-  // An entry takes longer on a busy machine.
-  const problem = await keepsEntries(user);
-  if (problem) throw new Error(problem);
+  await seeEntries(user);
   user.desktop.program.kill('SIGKILL');
   await user.desktop.close({ keepsHome: true });
   await user.start();
+}
+
+/** On a busy machine, the app may not have got the last keys yet. */
+async function seeEntries(user: RestlessUser) {
+  const problem = await keepsEntries(user);
+  if (problem) throw new Error(problem);
 }
