@@ -30,6 +30,11 @@ export function insertHeldText(text: string): boolean {
   return !dispatchEvent(new CustomEvent('kivo:held-text', { detail: text, cancelable: true }));
 }
 
+/** Runs in the page. True while its fields don't have their earlier text yet. */
+export function isRestoring(): boolean {
+  return !dispatchEvent(new Event('kivo:is-restoring', { cancelable: true }));
+}
+
 export function readPageState(): PageState {
   const selectorOf = (element: Element): string => {
     if (element.id) return `#${CSS.escape(element.id)}`;
@@ -126,6 +131,7 @@ export function restorePageState(state: PageState): void {
     event.preventDefault();
     heldText = (event as CustomEvent<string>).detail;
     insertEarlyText();
+    if (pending.length === 0) finish();
   };
   const stopKeepingKeys = () => {
     removeEventListener('keydown', keepEarlyKey, { capture: true });
@@ -168,6 +174,12 @@ export function restorePageState(state: PageState): void {
     return Math.abs(element.scrollLeft - left) < 1 && Math.abs(element.scrollTop - top) < 1;
   };
 
+  const confirm = (event: Event) => event.preventDefault();
+  addEventListener('kivo:is-restoring', confirm);
+  const finish = () => {
+    stopKeepingKeys();
+    removeEventListener('kivo:is-restoring', confirm);
+  };
   // Apps often render after the load event, so retry for a while.
   let pending = state.elements;
   let attemptsLeft = 50;
@@ -177,7 +189,7 @@ export function restorePageState(state: PageState): void {
     if (!isDone && --attemptsLeft > 0) return void setTimeout(attempt, 100);
     heldText ??= '';
     insertEarlyText();
-    stopKeepingKeys();
+    finish();
   };
   addEventListener('load', () => setTimeout(attempt));
   // What the user does meanwhile wins, but must not cost the text of the other fields.

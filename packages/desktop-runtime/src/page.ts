@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { domainOf, toOwnAddress } from './addresses.ts';
 import type { Params, ProtocolSession } from './browser/protocol.ts';
 import { capturePage } from './capture.ts';
@@ -41,7 +42,13 @@ import { PageLoads } from './page-loads.ts';
 import { ServiceWorkerRemoval, watchNetwork } from './page-network.ts';
 import { findProcessId } from './page-process.ts';
 import { PageRequests } from './page-requests.ts';
-import { insertHeldText, type PageState, readPageState, restorePageState } from './page-state.ts';
+import {
+  insertHeldText,
+  isRestoring,
+  type PageState,
+  readPageState,
+  restorePageState,
+} from './page-state.ts';
 import { readMediaDevices } from './permissions.ts';
 import { PopupGestures } from './popup-gestures.ts';
 import { readMemory } from './processes.ts';
@@ -128,8 +135,9 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #requestedUrl = 'about:blank';
   /** State from an earlier document, until the page has loaded with it. */
   #unrestoredState: PageState | undefined;
-  /** What the user types now is for the next document. */
-  #holdsKeys = false;
+  /** Set while what the user types is kept for the next document. */
+  #stopHolding: (() => void) | undefined;
+  #keysPassedOn: Promise<void> | undefined;
   /** A page must not pass for the program itself, nor a frame for the app around it. */
   #dialogs = new PageDialogs((frameUrl) => this.#siteOf(frameUrl) || this.#siteOf(this.url));
   #processId = Promise.resolve<number | undefined>(undefined);
@@ -269,7 +277,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 
   async readState(): Promise<PageState | undefined> {
     // A copy: the document that is left must not forget the state of the next one.
-    if (this.#unrestoredState) return { ...this.#unrestoredState };
+    if (this.#unrestoredState && (await this.#isRestoring())) return { ...this.#unrestoredState };
     if (!this.#current) return undefined;
     await this.#endDialogs();
     const state = this.run<PageState>(callSource(readPageState));
@@ -277,18 +285,33 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     return waitForAnswer(state);
   }
 
+  async #isRestoring(): Promise<boolean> {
+    if (this.#loads.isLoading || !this.#current) return true;
+    return (await waitForAnswer(this.run<boolean>(callSource(isRestoring)))) !== false;
+  }
+
   async holdKeys(): Promise<void> {
     const compositor = this.#compositor;
+    // The page may have been replaced just now, and not have all that was typed meanwhile.
+    await this.#keysPassedOn;
+    for (let attemptsLeft = 20; attemptsLeft > 0 && this.#unrestoredState; attemptsLeft--) {
+      if (!(await this.#isRestoring())) break;
+      await sleep(50);
+    }
     if (!(await compositor?.runAndWait({ do: 'hold-keys', id: this.id }))) return;
-    this.#holdsKeys = true;
+    // The page may be replaced once more before it has loaded.
+    this.#stopHolding?.();
     const passOn = () => {
-      clearTimeout(timer);
-      off?.();
-      this.#holdsKeys = false;
-      this.#passOnKeys(compositor as Compositor).catch(() => {});
+      this.#stopHolding?.();
+      this.#keysPassedOn = this.#passOnKeys(compositor as Compositor).catch(() => {});
     };
     const timer = setTimeout(passOn, MAX_HOLD_MS).unref();
     const off = this.#current?.on('Page.loadEventFired', passOn);
+    this.#stopHolding = () => {
+      clearTimeout(timer);
+      off?.();
+      this.#stopHolding = undefined;
+    };
   }
 
   async #passOnKeys(compositor: Compositor): Promise<void> {
@@ -311,7 +334,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   #restore(protocol: ProtocolSession, state: PageState): void {
-    const kept = { ...state, hasHeldText: this.#holdsKeys };
+    const kept = { ...state, hasHeldText: this.#stopHolding !== undefined };
     const source = `if (window === top) ${callSource(restorePageState, kept)}`;
     const added = protocol
       .send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: 'restore' })

@@ -150,10 +150,11 @@ test('what comes and goes beside the user leaves the keyboard where the user typ
     await expect.poll(places[place].read, { message }).toBe(`${before}abc`);
   }
 
-  // The keys that had to wait come before the first ones that the new page gets directly.
+  // The keys that had to wait come before the first ones that a new page gets directly, and no page is
+  // replaced before it has them all.
   view = await openView();
   await clickInto('app');
-  const replacing = replacePage();
+  const replacing = replacePage().then(replacePage);
   const text = 'abcdefghijklmnopqrstuvwxyz0123456789';
   for (const key of text) {
     void press(key, key);

@@ -64,7 +64,7 @@ export function createKeyboardFocus(give: (view: HTMLElement, key?: StrayKey) =>
   /** Keeps the keys of a view until `takeHeldKeys`, if it has the keyboard. */
   function hold(view: HTMLElement): boolean {
     if (view !== find()) return false;
-    held = { view, keys: [] };
+    if (view !== held?.view) held = { view, keys: [] };
     lastView = view;
     view.blur();
     return true;
