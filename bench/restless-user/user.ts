@@ -139,6 +139,12 @@ export class RestlessUser {
     return true;
   }
 
+  /** Presses a button that closes its dialog. In the first moment, the dialog is still behind the app. */
+  async answer(button: Locator): Promise<void> {
+    do await this.desktop.click(button);
+    while (!(await becomesTrue(async () => !(await button.isVisible()), 10_000)));
+  }
+
   async chooseInMenu(appId: string, item: string | RegExp): Promise<boolean> {
     await this.desktop.click(this.row(appId), 'right');
     const isThere = await this.tryClick(this.desktop.shell.getByRole('menuitem', { name: item }));

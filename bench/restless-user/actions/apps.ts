@@ -91,7 +91,7 @@ export async function deleteApp(user: RestlessUser) {
   const [id] = user.pickApp();
   if (!(await user.chooseInMenu(id, 'Delete'))) return false;
   const question = user.desktop.shell.getByRole('alertdialog');
-  await user.desktop.click(question.getByRole('button', { name: 'Delete' }));
+  await user.answer(question.getByRole('button', { name: 'Delete' }));
   user.apps.delete(id);
   user.requests = user.requests.filter(({ appId }) => appId !== id);
 }
@@ -105,7 +105,7 @@ export async function importApp(user: RestlessUser) {
   const { manifest, files } = nextVersion(user, id);
   const buffer = zipOf(sampleFiles(manifest, files));
   await input.setInputFiles({ name: 'app.kivo', mimeType: '', buffer });
-  await user.desktop.click(user.button('Install'));
+  await user.answer(user.button('Install'));
   await allowReplacing(user, id, manifest.version);
   const shownId = await eventually(user.shownAppId.bind(user), (one) => one === id);
   if (shownId !== id) throw new Error(`${shownId} is shown instead of ${id}`);
@@ -130,7 +130,7 @@ async function allowReplacing(user: RestlessUser, id: string, version: string) {
     async () => isInstalled() || (await isAsked()),
     (isDone) => isDone === true,
   );
-  if (await isAsked()) await user.desktop.click(replace);
+  if (await isAsked()) await user.answer(replace);
 }
 
 function nextVersion(user: RestlessUser, id: string) {

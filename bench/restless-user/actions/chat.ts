@@ -53,9 +53,9 @@ export async function openConversation(user: RestlessUser) {
 }
 
 /** False if the user prefers to wait for the answer. */
-async function leaveAnswer({ button, chance, desktop }: RestlessUser): Promise<boolean> {
-  if (!(await has(button('Stop and leave')))) return true;
-  const choice = chance.pick('Stop and leave', 'Stay here');
-  await desktop.click(button(choice));
+async function leaveAnswer(user: RestlessUser): Promise<boolean> {
+  if (!(await has(user.button('Stop and leave')))) return true;
+  const choice = user.chance.pick('Stop and leave', 'Stay here');
+  await user.answer(user.button(choice));
   return choice === 'Stop and leave';
 }

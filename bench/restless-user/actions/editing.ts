@@ -61,8 +61,7 @@ async function settle(user: RestlessUser, action: 'Merge' | 'Discard') {
   // Disabled while the app is being edited.
   if (!(await user.tryClick(user.button(action))) || !(await has(question))) return false;
   const answer = user.chance.pick(action, 'Cancel');
-  await user.desktop.click(question.getByRole('button', { name: answer }));
-  await question.waitFor({ state: 'detached' });
+  await user.answer(question.getByRole('button', { name: answer }));
 }
 
 export const switchCopy = (user: RestlessUser) =>
