@@ -30,6 +30,8 @@ export interface ShellWindowCalls {
   'get-system-theme': () => 'dark' | 'light';
   /** Whether the user has pressed a key in any page within this time. */
   'user-typing:within': (ms: number) => boolean;
+  /** Answers once the user pauses. Whoever has just clicked or pressed a command isn't typing. */
+  'user-typing:pause': () => void;
   'runtime-instance:get': () => RuntimeInstancePayload;
   /** Those that the user has not dismissed yet. */
   'damaged-files:list': () => DamagedFile[];
@@ -61,6 +63,7 @@ export const shellWindowApi = {
   getSystemTheme: call('get-system-theme'),
   onThemeChanged: on('theme-changed'),
   hasUserTyped: call('user-typing:within'),
+  untilTypingPauses: call('user-typing:pause'),
   zoomInit: call('kivostrell:zoom-init'),
   onZoomLevel: on('kivostrell:zoom-level'),
   getRuntimeInstance: call('runtime-instance:get'),

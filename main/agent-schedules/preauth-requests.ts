@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import type { PreauthRequest } from '../../contracts/ipc/runtime.ts';
 import type { CronPreauthFingerprint } from '../../contracts/mcp-export/install-check.ts';
-import { askInShell, pushToShell } from '../ipc/push.ts';
+import { pushToShell } from '../ipc/push.ts';
 import type { Caller } from '../ipc/registry.ts';
 
 type Answer = CronPreauthFingerprint | undefined;
@@ -19,7 +19,7 @@ export function askForPreauth(
   const requestId = randomUUID();
   const { promise, resolve } = Promise.withResolvers<Answer>();
   waiting.set(requestId, { request: { ...question, requestId }, resolve });
-  void askInShell('kivoagent:cron:preauth-requests', listPreauthRequests);
+  pushToShell('kivoagent:cron:preauth-requests', listPreauthRequests());
   return promise.finally(frame?.onGone(() => answerPreauthRequest(requestId)));
 }
 

@@ -166,8 +166,7 @@ const ways: [string, questions: number, put: () => Promise<unknown>][] = [
 test.each(ways)('an app that is %s runs programs after %i questions', async (_, questions, put) => {
   await useInstallFolders();
   const message = vi.fn(async () => ({ button: 1 }));
-  const typing = { pause: async () => {} };
-  setDesktop({ dialogs: { message }, typing } as unknown as Desktop);
+  setDesktop({ dialogs: { message } } as unknown as Desktop);
   onTestFinished(async () => {
     setDesktop(undefined);
     await endAppProcesses(appId);

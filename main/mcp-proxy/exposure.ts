@@ -2,7 +2,7 @@
 // refusal only turns away the clients that are waiting.
 import type { ExposureRequest } from '../../contracts/ipc/app-tools.ts';
 import { getMainWindow } from '../core/main-window.ts';
-import { askInShell } from '../ipc/push.ts';
+import { pushToShell } from '../ipc/push.ts';
 import { getToolGrants } from './tool-grants.ts';
 
 const waiting = new Set<{ appId: string; resolve(isApproved: boolean): void }>();
@@ -20,8 +20,7 @@ export async function admitOutsideClient(
   const client = { appId: request.appId, resolve };
   waiting.add(client);
   signal.addEventListener('abort', () => resolve(false));
-  const find = () => (waiting.has(client) ? request : undefined);
-  void askInShell('kivoagent:mcp:exposure-request', find);
+  pushToShell('kivoagent:mcp:exposure-request', request);
   return promise.finally(() => waiting.delete(client));
 }
 

@@ -10,7 +10,7 @@ import type {
 import { POP_UP_REFUSAL } from '../../contracts/review/trial-errors.ts';
 import { isUnattended } from '../app-access/unattended.ts';
 import { getMainWindow } from '../core/main-window.ts';
-import { askInShell, pushToShell } from '../ipc/push.ts';
+import { pushToShell } from '../ipc/push.ts';
 import { getToolGrants, type ToolGrant } from './tool-grants.ts';
 
 interface PendingEntry {
@@ -44,8 +44,7 @@ class DesktopConfirmWaitHandle {
     };
     this.#pending.set(envelope.requestId, { envelope, settle });
     signal?.addEventListener('abort', onAbort);
-    const find = () => this.#pending.get(envelope.requestId)?.envelope;
-    void askInShell('kivoagent:mcp:inline-confirm-request', find);
+    pushToShell('kivoagent:mcp:inline-confirm-request', envelope);
     return promise;
   }
 

@@ -15,7 +15,7 @@ import { getMainWindow } from '../core/main-window.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
 import type { InstallHooks } from '../install/hooks.ts';
 import { buildInstallHooks, mayRunScripts } from '../install/install-hooks.ts';
-import { askInShell } from '../ipc/push.ts';
+import { pushToShell } from '../ipc/push.ts';
 import { capabilitiesIn } from './requested-capabilities.ts';
 
 const waiting = new Map<string, (isApproved: boolean) => void>();
@@ -92,8 +92,7 @@ async function askShell(request: Omit<InstallConsentRequest, 'requestId'>): Prom
     page.on('navigated', ({ isSamePage }) => isSamePage || resolve(false)),
     page.on('destroyed', () => resolve(false)),
   ];
-  const find = () => (waiting.has(requestId) ? { ...request, requestId } : undefined);
-  void askInShell('kivo:install:consent-request', find);
+  pushToShell('kivo:install:consent-request', { ...request, requestId });
   return promise.finally(() => {
     waiting.delete(requestId);
     for (const stop of stops) stop();

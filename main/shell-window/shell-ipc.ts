@@ -13,6 +13,7 @@ export function registerShellIPC(): void {
   handleOrReject('kivostrell:zoom-init', initializeZoom);
   handleOrReject('get-system-theme', () => getDesktop().systemTheme);
   handleOrReject('user-typing:within', (ms) => performance.now() - getDesktop().typing.lastAt < ms);
+  handleOrReject('user-typing:pause', () => getDesktop().typing.pause());
   handleOrReject('runtime-instance:get', () => runtimeInstancePayload(getUserDataDir()));
   receive('kivostrell:set-window-theme', (_page, mode) => setWindowTheme(mode));
   receive('kivostrell:quit', () => void getDesktop().quit());

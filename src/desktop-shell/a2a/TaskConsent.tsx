@@ -4,6 +4,7 @@ import { useRef } from 'react';
 import { create } from 'zustand';
 import type { A2AMessageEnvelope } from '../../../contracts/a2a/records.ts';
 import { useT } from '../../store/translate.ts';
+import { useInPause } from '../use-in-pause.ts';
 
 type Answer = 'run' | 'decline' | 'decline-all';
 
@@ -23,7 +24,7 @@ export function askToRunTask(envelope: A2AMessageEnvelope, signal: AbortSignal):
 }
 
 export function TaskConsent() {
-  const question = useTaskQuestion((state) => state.question);
+  const question = useInPause(useTaskQuestion((state) => state.question));
   return question && <QuestionDialog key={question.envelope.id} question={question} />;
 }
 

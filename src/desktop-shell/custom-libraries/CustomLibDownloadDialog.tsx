@@ -1,6 +1,7 @@
 import { Button, Dialog } from '@kivostrell/ui';
 import { useT } from '../../store/translate.ts';
 import { ProgressBar } from '../ProgressBar.tsx';
+import { useInPause } from '../use-in-pause.ts';
 import {
   approveDownload,
   formatSize,
@@ -11,7 +12,7 @@ import {
 
 export function CustomLibDownloadDialog() {
   const t = useT();
-  const request = useCustomLibDownloads(({ queue }) => queue[0]);
+  const request = useInPause(useCustomLibDownloads(({ queue }) => queue[0]));
   if (!request) return null;
   const { appName, libs, progress, failedCount = 0 } = request;
   const totalKb = libs.reduce((sum, { sizeKb = 0 }) => sum + sizeKb, 0);

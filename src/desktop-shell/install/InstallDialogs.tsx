@@ -1,5 +1,6 @@
 import { lazy, Suspense, useEffect } from 'react';
 import { useUIStore } from '../../store/ui/ui-store.ts';
+import { useInPause } from '../use-in-pause.ts';
 import { followConsentRequests } from './consent-requests.ts';
 import { useInstallDialogs } from './install-dialogs.ts';
 
@@ -9,6 +10,7 @@ const OpenInstallDialogs = lazy(() => import('./OpenInstallDialogs.tsx'));
 export function InstallDialogs() {
   const needsConsent = useUIStore((state) => state.pendingCapabilityConsent !== null);
   const hasRequest = useInstallDialogs((requests) => Object.values(requests).some(Boolean));
+  const isOpen = useInPause(needsConsent || hasRequest);
   useEffect(followConsentRequests, []);
-  return <Suspense>{(needsConsent || hasRequest) && <OpenInstallDialogs />}</Suspense>;
+  return <Suspense>{isOpen && <OpenInstallDialogs />}</Suspense>;
 }

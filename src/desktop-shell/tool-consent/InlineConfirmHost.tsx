@@ -1,4 +1,5 @@
 import { lazy, Suspense, useEffect } from 'react';
+import { useInPause } from '../use-in-pause.ts';
 import { followConsentRequests, useConsentQueue } from './consent-queue.ts';
 import { followExposureRequests } from './exposure-requests.ts';
 
@@ -9,7 +10,7 @@ export function InlineConfirmHost() {
   const requests = useConsentQueue((state) => state.requests);
   useEffect(followConsentRequests, []);
   useEffect(followExposureRequests, []);
-  const [first] = requests;
+  const first = useInPause(requests[0]);
   return (
     <Suspense>
       {first && (

@@ -16,6 +16,7 @@ import { useSessionStore } from '../../../store/sessions/session-store.ts';
 import { useT } from '../../../store/translate.ts';
 import { MentionMenu, mentionOptionId } from '../../a2a/MentionMenu.tsx';
 import { usePaneFileDrop } from '../../pane-file-drop.ts';
+import { useInPause } from '../../use-in-pause.ts';
 import { BottomDecisionCard } from '../gates/BottomDecisionCard.tsx';
 import { isBesideInput } from '../gates/gate-data.ts';
 import { useGateOf } from '../gates/use-gate.ts';
@@ -37,7 +38,7 @@ import { useStagedFiles } from './use-staged-files.ts';
 const largeButton = 'size-9 *:size-5';
 
 export function Composer(props: ChatPane) {
-  const gate = useGateOf(props.agentId, props.appId);
+  const gate = useInPause(useGateOf(props.agentId, props.appId));
   return (
     <div className="mx-auto flex w-full max-w-[51rem] flex-col gap-2 px-6 pb-5">
       <BottomDecisionCard gate={gate} />
