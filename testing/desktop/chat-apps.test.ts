@@ -236,6 +236,24 @@ test.for([
   },
 );
 
+test('an app that its author means like this is delivered, and the chat names a changed journey', async () => {
+  const files = { ...filesOf('Meant') };
+  files['journeys.json'] = files['journeys.json']?.replace('"1"', '"Three"') ?? '';
+  const answer = { text: 'It is meant like this.' };
+  const openRow = desktop.shell.locator(`[data-app="${idOf('Meant')}"][aria-current]`);
+  await ask('Make a counter', write('Meant', files), { text: ready('Meant') }, answer);
+  await openRow.waitFor();
+  expect(readCopy('Meant', 'main')).toEqual(files);
+  const question = JSON.stringify(model.requests.at(-1)?.body.messages);
+  expect(question).toContain('after step 1 you expected to see');
+
+  const change = edit('Meant', 'journeys.json', 'Three', '1');
+  await ask('It has to count', change, { text: ready('Meant') });
+  await openRow.waitFor();
+  await desktop.shell.getByRole('button', { name: 'KivoAgent Chat' }).click();
+  await chat().getByText('the test of count').waitFor();
+});
+
 test('a third failure stops with a card that says what is wrong', async () => {
   const broken = { ...filesOf('Hopeless'), 'app.js': 'count = ;' };
   const sentBefore = model.requests.length;
