@@ -25,12 +25,6 @@ export function createTransport(route: ModelRoute, timeouts: Timeouts): typeof f
         throw toHttpError(response.status, response.headers, body);
       }
       const type = response.headers.get('content-type') ?? '';
-      if (type.includes('application/json')) {
-        const body = await response.text();
-        // A stream of events may have the wrong type.
-        if (/^\s*\{/.test(body)) throw toStreamError(new Error(readErrorMessage(body) || body));
-        return new Response(body, response);
-      }
       if (type.includes('text/html')) {
         await response.body?.cancel();
         throw new ModelError(
@@ -39,7 +33,9 @@ export function createTransport(route: ModelRoute, timeouts: Timeouts): typeof f
         );
       }
       if (!response.body) return response;
-      return new Response(watchBody(response.body, watch, timeouts.silenceMs), response);
+      const events = watchBody(response.body, watch, timeouts.silenceMs);
+      const isJson = type.includes('application/json');
+      return new Response(isJson ? await withoutRefusal(events) : events, response);
     } catch (error) {
       watch.stop();
       throw silence.signal.aborted ? silence.signal.reason : error;
@@ -57,6 +53,20 @@ const withoutHalfCharacters = (json: string) =>
         sequence.startsWith('\\ud') ? '\\ufffd' : sequence,
       )
     : json;
+
+/**
+ * Throws if a JSON object takes the place of the events: some providers refuse with the status of a
+ * success. Others only give the events the wrong type.
+ */
+async function withoutRefusal(events: ReadableStream<Uint8Array>) {
+  const [start, all] = events.tee();
+  const reader = start.getReader();
+  const { value } = await reader.read();
+  void reader.cancel();
+  if (!new TextDecoder().decode(value).trimStart().startsWith('{')) return all;
+  const body = await new Response(all).text();
+  throw toStreamError(new Error(readErrorMessage(body) || body));
+}
 
 /** Passes the body through, and restarts the idle timeout at every chunk. */
 function watchBody(body: ReadableStream<Uint8Array>, watch: IdleTimer, silenceMs: number) {
