@@ -8,7 +8,12 @@ export const APP_ID = 'app.local.delta';
 
 export async function openApp(user: RestlessUser, id = APP_ID) {
   if ((await user.shownAppId()) !== id) await user.desktop.click(user.row(id));
-  const frame = await eventually(async () => user.desktop.appFrame(id), Boolean);
+  const findShown = async () => {
+    const frame = user.desktop.appFrame(id);
+    // A trial copy of the app is hidden.
+    return (await frame?.evaluate('document.hidden')) === false ? frame : undefined;
+  };
+  const frame = await eventually(findShown, Boolean);
   if (!frame) throw new Error(`${id} has no page`);
   return frame;
 }
