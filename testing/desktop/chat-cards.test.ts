@@ -6,7 +6,7 @@ import { type ModelServer, type ModelTurn, startModelServer } from '../model-ser
 import { say } from '../scripted-chat.ts';
 
 const API_KEY = 'key-of-the-relay';
-const turns: ModelTurn[] = [];
+const turns: (ModelTurn | Promise<ModelTurn>)[] = [];
 let model: ModelServer;
 let desktop: OpenDesktop;
 
@@ -165,13 +165,22 @@ test('a call that waits for approval says so, also when its id was used before',
   const { shell } = desktop;
   await button('KivoAgent Chat').click();
   const tools = [{ id: 'call-1', name: 'terminal', input: { command: 'rm -rf notes' } }];
+  const input = shell.locator('[data-composer-input]');
   await shell.evaluate(clickSubmitAsItAppears);
   for (const request of ['Clear my notes', 'Clear them again']) {
     if (request.endsWith('again')) await button('New conversation').click();
-    turns.push({ tools });
+    const answer = Promise.withResolvers<ModelTurn>();
+    turns.push(answer.promise);
     await say(shell, request);
+    // The question takes the place of the message, but not while the user writes the next one.
+    const next = 'And then the old drafts';
+    const typing = shell.keyboard.type(next, { delay: 60 });
+    await expect.poll(() => input.inputValue()).not.toBe('');
+    answer.resolve({ tools });
+    await typing;
     const question = shell.locator('[data-decision]');
     await question.waitFor();
+    expect(await input.inputValue()).toBe(next);
     await expect.poll(() => shell.locator('.tool-status').innerText()).toMatch(/approval/i);
     await expectAccessible('approval');
     await question.getByText('Deny').click();

@@ -338,6 +338,14 @@ test('a pasted screenshot is staged, a pending card is edited, and read-only loc
 
   await host.post({ type: 'prefill', prompt: '草稿' });
   await expect.poll(() => page.locator('#msg').inputValue()).toBe('草稿');
+  // The host's own field, with its last letter reported after the first ones typed here.
+  const handOver = (text: string, hasKeyboard: boolean) =>
+    host.post({ type: 'take_over', text, selection: [text.length, text.length], hasKeyboard });
+  await handOver('草稿', true);
+  await expect.poll(() => page.locator('#msg:focus').count()).toBe(1);
+  await desktop.shell.keyboard.insertText('三');
+  await handOver('草稿二', false);
+  await expect.poll(() => page.locator('#msg').inputValue()).toBe('草稿二三');
   await host.post({ type: 'read_only', readOnly: true });
   await expect.poll(() => page.locator('#msg').isDisabled()).toBe(true);
   expect(await page.locator('#msg').inputValue()).toBe('');
