@@ -81,6 +81,7 @@ export const events: Record<string, Event> = {
   updated: {
     run: installRelease,
   },
+  // After an edit that isn't merged, it asks whether it may replace the changes.
   imported: {
     async begin({ user }) {
       const { shell, click } = user.desktop;
