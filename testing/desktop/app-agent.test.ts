@@ -134,13 +134,17 @@ test('a mention goes to the main chat, and one that names nothing keeps the draf
   expect(JSON.stringify(lastRequest().messages.at(-1))).toContain('It is Tuesday.');
 });
 
-test('the user begins a new conversation, of which the model knows nothing earlier', async () => {
+test('the user begins a new conversation, which knows nothing earlier and survives a refusal', async () => {
   await panel.getByRole('button', { name: 'New conversation' }).click();
   await inLog('New conversation').waitFor();
-  turns.push({ text: 'Hello again.' });
+  turns.push({ status: 402, error: 'Insufficient Balance' }, { text: 'Hello again.' });
   await ask('Good morning');
+  await inLog('Top it up or choose another model').waitFor();
+  await ask('I have paid now');
   await inLog('Hello again.').waitFor();
-  expect(JSON.stringify(lastRequest().messages)).not.toMatch(/Tuesday|tulips/);
+  const sent = JSON.stringify(lastRequest().messages);
+  expect(sent).toContain('Good morning');
+  expect(sent).not.toMatch(/Tuesday|tulips/);
   await inspect('new-conversation');
 });
 
