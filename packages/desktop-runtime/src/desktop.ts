@@ -396,7 +396,9 @@ class RunningDesktop
   }
 
   isFocusElsewhere(page: DesktopPage): boolean {
-    return this.focusedWindow?.shows(page) === false;
+    // While the user goes from one window to another, none is focused for a moment.
+    const [latest] = this.windows.toSorted((a, b) => b.activeAt - a.activeAt);
+    return (this.focusedWindow ?? latest)?.shows(page) === false;
   }
 
   useAccelerator(page: DesktopPage, id: number): void {

@@ -31,6 +31,8 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   buttonArea: Rectangle | undefined;
   isDestroyed = false;
   isFocused = false;
+  /** When one of its pages last got the keyboard, or was to get it. */
+  activeAt = 0;
   isMaximized = false;
   isMinimized = false;
   /** Created hidden and not shown yet. */
@@ -203,8 +205,12 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
 
   /** Debounced: while the focus moves between two pages of the window, neither has it. */
   #focusMoved(holder: object, isFocused: boolean): void {
-    if (isFocused) this.#focusHolders.add(holder);
-    else this.#focusHolders.delete(holder);
+    if (isFocused) {
+      this.activeAt = performance.now();
+      this.#focusHolders.add(holder);
+    } else {
+      this.#focusHolders.delete(holder);
+    }
     clearTimeout(this.#focusTimer);
     this.#focusTimer = setTimeout(() => {
       const hasFocus = this.#focusHolders.size > 0;
@@ -250,6 +256,7 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     await this.minimize();
   }
   async focus(): Promise<void> {
+    this.activeAt = performance.now();
     await this.compositor.command('Page.bringToFront');
     this.page.focus();
   }
