@@ -10,13 +10,15 @@ export const keepsEntries: Rule = async (user) => {
   const app = id && user.apps.get(id);
   if (!app) return;
   const read = async () => {
+    // The user may have just closed it.
+    if ((await user.shownAppId()) !== id) return undefined;
     const frame = user.desktop.appFrame(id);
     const memo = await frame?.locator('#memo').inputValue({ timeout: 1000 });
     return { ...(await frame?.evaluate<Stores>('readAll()')), memo };
   };
   const wanted = { database: app.saved, storage: app.saved, memo: app.memo };
-  const seen = await eventually(read, (value) => same(value, wanted));
-  if (same(seen, wanted)) return;
+  const seen = await eventually(read, (value) => !value || same(value, wanted));
+  if (!seen || same(seen, wanted)) return;
   // Go on from there, so that one fault is reported once.
   app.saved = seen.database ?? app.saved;
   app.memo = seen.memo ?? app.memo;

@@ -29,8 +29,9 @@ export async function addEntry(user: RestlessUser) {
 
 export async function addInDialog(user: RestlessUser) {
   const { app, frame } = await user.enterApp();
-  await user.desktop.click(frame.locator('#open'));
-  await frame.locator('#answer').waitFor();
+  // A merge that the user has just asked for may close it again.
+  do await user.desktop.click(frame.locator('#open'));
+  while (!(await eventually(() => frame.locator('#answer').isVisible(), Boolean, 10_000)));
   const text = user.word('d');
   app.saved.push(text);
   await user.desktop.type(text);
