@@ -29,11 +29,14 @@ const serializedMessages = new WeakMap<ChatMessage, string | null>();
 const serializedChats = new WeakMap<ChatMessage[], readonly string[]>();
 
 export function persistMessages(buckets: BucketMap): void {
-  const chats = Object.entries(buckets).map(([id, messages]) => [id, serialize(messages)] as const);
+  const chats = Object.entries(buckets).map(
+    ([id, messages]) => [id, toStoredTexts(messages)] as const,
+  );
   saveChats(chats);
 }
 
-function serialize(messages: ChatMessage[]): readonly string[] {
+/** The newest messages, each as JSON. */
+export function toStoredTexts(messages: ChatMessage[]): readonly string[] {
   let newest = serializedChats.get(messages);
   if (newest) return newest;
   const texts: string[] = [];
@@ -86,7 +89,7 @@ export function persistA2AMirror(bucketId: string, live: ChatMessage[]): void {
       else messages.push(card);
     }
     const chats = Object.entries({ ...stored, [bucketId]: messages });
-    saveChats(chats.map(([id, list]) => [id, serialize(list)]));
+    saveChats(chats.map(([id, list]) => [id, toStoredTexts(list)]));
   } catch {
     // The live card stays; only its copy for the next start is missing.
   }

@@ -5,12 +5,13 @@ import { editChatAgentId, MAIN_CHAT_BUCKET } from '../chat/message.ts';
 import { useUIStore } from '../ui/ui-store.ts';
 import { useSessionStore } from './session-store.ts';
 
+const sessions: unknown[] = [];
 vi.mock('../../desktop-api.ts', () => ({
   desktopAPI: () => ({
     kivoagentSessionCreate: async () => ({ ok: true, sessionId: 'new' }),
     kivoagentSessionSwitch: async () => ({ ok: true }),
     kivoagentSessionDelete: async () => ({ ok: true }),
-    kivoagentSessionList: async () => ({ sessions: [], activeSessionId: 'old' }),
+    kivoagentSessionList: async () => ({ sessions, activeSessionId: 'old' }),
     kivoagentSessionHistory: async () => ({
       ok: true,
       messages: [{ role: 'user', content: 'Hi' }],
@@ -56,4 +57,23 @@ test('a conversation keeps its draft when the next one begins behind an open app
   expect(draft()).toBe('Half a thought');
   await useSessionStore.getState().deleteSession('main-chat', 'old');
   expect([...storage.values()].join()).not.toContain('thought');
+});
+
+test('a message that never reached the agent stays in its conversation after a restart', async () => {
+  const storage = new MemoryStorage();
+  vi.stubGlobal('localStorage', storage);
+  sessions.push({ sessionId: 'old', updated: new Date(0).toISOString() });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  useSessionStore.setState({ activeSessionId: 'old' });
+  useChatStore.getState().setMessages(MAIN_CHAT_BUCKET, []);
+  useChatStore.getState().addMessage(MAIN_CHAT_BUCKET, { role: 'user', content: 'Stopped' });
+  await useSessionStore.getState().createSession('main-chat');
+
+  vi.resetModules();
+  const restarted = await import('./session-store.ts');
+  const { useChatStore: chat } = await import('../chat/chat-store.ts');
+  await restarted.useSessionStore.getState().switchSession('main-chat', 'old');
+  expect(chat.getState().getMessages(MAIN_CHAT_BUCKET)).toMatchObject([{ content: 'Stopped' }]);
+  await restarted.useSessionStore.getState().deleteSession('main-chat', 'old');
+  expect([...storage.values()].join()).not.toContain('Stopped');
 });

@@ -2,13 +2,16 @@
 import type { SessionEntry } from '@kivostrell/kivoagent/interface';
 import { create } from 'zustand';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
+import { parseJson } from '../../../contracts/markers/grammar.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { useKivoAgentBridge } from '../bridge-store.ts';
 import { useChatStore } from '../chat/chat-store.ts';
 import { withMainChatInput } from '../chat/main-chat-input.ts';
 import { type ChatMessage, editChatAgentId, MAIN_CHAT_BUCKET } from '../chat/message.ts';
+import { toStoredTexts } from '../chat/persistence.ts';
 import { t } from '../translate.ts';
+import { readPreference, writePreference } from '../ui/preferences.ts';
 import {
   lastAnswer,
   mapLLMMessagesToChatMessages,
@@ -37,9 +40,17 @@ interface SessionState {
 
 const chat = () => useChatStore.getState();
 
-/** Recently left chats, cached because a transcript has no files, cards or tool activities. */
-const leftChats = new Map<string, { messages: ChatMessage[]; leftAt: number }>();
+interface LeftChat {
+  messages: ChatMessage[];
+  leftAt: number;
+}
+/**
+ * A transcript has no files, cards or tool activities, nor what was stopped before the agent got it.
+ * So the chats that were left are stored, and the latest ones also kept here with their files.
+ */
+const leftChats = new Map<string, LeftChat>();
 const MAX_LEFT_CHATS = 20;
+const leftChatKey = (sessionId: string) => `kivostrell-left-chat:${sessionId}`;
 /** A run that is stopped by leaving its chat updates the session up to this much later. */
 const LEAVE_GRACE_MS = 5_000;
 
@@ -48,10 +59,7 @@ export const useSessionStore = create<SessionState>()((set, get) => {
     const { activeSessionId } = get();
     const messages = chat().getMessages(MAIN_CHAT_BUCKET);
     if (!activeSessionId || messages.length === 0) return;
-    leftChats.delete(activeSessionId);
-    leftChats.set(activeSessionId, { messages, leftAt: Date.now() });
-    const [oldest = ''] = leftChats.keys();
-    if (leftChats.size > MAX_LEFT_CHATS) leftChats.delete(oldest);
+    keepLeftChat(activeSessionId, messages);
   };
   /** Each session keeps its own draft. */
   const switchDraft = (from: string, to: string) =>
@@ -63,7 +71,7 @@ export const useSessionStore = create<SessionState>()((set, get) => {
   };
   /** False when the session isn't cached, or has changed since it was left. */
   const restoreCachedChat = (sessionId: string): boolean => {
-    const left = leftChats.get(sessionId);
+    const left = leftChats.get(sessionId) ?? readLeftChat(sessionId);
     const session = [...get().sessions, ...get().archivedSessions].find(
       (one) => one.sessionId === sessionId,
     );
@@ -88,7 +96,11 @@ export const useSessionStore = create<SessionState>()((set, get) => {
     }
     await get().fetchSessions(appId);
     if (isActive) switchDraft(sessionId, get().activeSessionId ?? '');
-    if (method === 'kivoagentSessionDelete') chat().dropSavedInput(sessionId);
+    if (method === 'kivoagentSessionDelete') {
+      chat().dropSavedInput(sessionId);
+      leftChats.delete(sessionId);
+      writePreference(leftChatKey(sessionId), null);
+    }
   };
 
   return {
@@ -207,13 +219,28 @@ export const useSessionStore = create<SessionState>()((set, get) => {
   };
 });
 
+function keepLeftChat(sessionId: string, messages: ChatMessage[]): void {
+  const leftAt = Date.now();
+  leftChats.delete(sessionId);
+  leftChats.set(sessionId, { messages, leftAt });
+  const [oldest = ''] = leftChats.keys();
+  if (leftChats.size > MAX_LEFT_CHATS) leftChats.delete(oldest);
+  const texts = toStoredTexts(messages).join();
+  writePreference(leftChatKey(sessionId), `{"leftAt":${leftAt},"messages":[${texts}]}`);
+}
+
+function readLeftChat(sessionId: string): LeftChat | undefined {
+  fullyLoadedSessions.delete(sessionId);
+  return parseJson(readPreference(leftChatKey(sessionId)) ?? '') as LeftChat | undefined;
+}
+
 /** Applies an update that arrives after the message's chat was left, such as a finished upload. */
 export function changeLeftChats(change: (message: ChatMessage) => ChatMessage): void {
-  for (const left of leftChats.values()) {
+  for (const [sessionId, left] of [...leftChats]) {
     const messages = left.messages.map(change);
     if (messages.every((message, index) => message === left.messages[index])) continue;
     // The update may reach the engine's session too, which must not make this copy outdated.
-    Object.assign(left, { messages, leftAt: Date.now() });
+    keepLeftChat(sessionId, messages);
   }
 }
 
