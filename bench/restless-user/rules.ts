@@ -166,9 +166,8 @@ async function readTranscript(user: RestlessUser, appId: string) {
     );
   const isBusy = ([items, run]: unknown[]) =>
     Boolean(run) || String(items).includes('"pendingPrompt"');
-  const isOpen = (await shell.locator(`iframe[data-chat-of="${appId}"]`).count()) > 0;
-  // A restart has closed the chat, which goes on once the user opens it.
-  if (!isOpen && isBusy(await read())) {
+  // After a restart, the chat goes on once the user opens it.
+  if (isBusy(await read())) {
     await user.desktop.click(user.row(appId));
     await eventually(() => user.enterEditor(), Boolean);
   }
