@@ -276,10 +276,12 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   async readState(): Promise<PageState | undefined> {
+    const unrestored = this.#unrestoredState;
+    // With an open dialog, the page could not tell whether it has its state.
+    if (this.#current && !this.#loads.isLoading) await this.#endDialogs();
     // A copy: the document that is left must not forget the state of the next one.
-    if (this.#unrestoredState && (await this.#isRestoring())) return { ...this.#unrestoredState };
+    if (unrestored && (await this.#isRestoring())) return { ...unrestored };
     if (!this.#current) return undefined;
-    await this.#endDialogs();
     const state = this.run<PageState>(callSource(readPageState));
     // A hung or crashed page moves without its state.
     return waitForAnswer(state);
