@@ -169,7 +169,12 @@ async function readTranscript(user: RestlessUser, appId: string) {
   // After a restart, the chat goes on once the user opens it.
   if (isBusy(await read())) {
     await user.desktop.click(user.row(appId));
-    await eventually(() => user.enterEditor(), Boolean);
+    // The chat of the app before may still be there.
+    const chat = shell.locator(`iframe[data-chat-of="${appId}"]:visible`);
+    await eventually(
+      async () => (await user.enterEditor()) && chat.isVisible(),
+      (isOpen) => isOpen === true,
+    );
   }
   const [transcript = '[]'] = await eventually(read, (seen) => seen[0] && !isBusy(seen), 120_000);
   return JSON.parse(transcript) as { type: string }[];
