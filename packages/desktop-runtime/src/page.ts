@@ -300,6 +300,8 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       if (!(await this.#isRestoring())) break;
       await sleep(50);
     }
+    // In the other window, the new page would take the keyboard from the user.
+    if (this.#host.isFocusElsewhere(this)) return;
     if (!(await compositor?.runAndWait({ do: 'hold-keys', id: this.id }))) return;
     // The page may be replaced once more before it has loaded.
     this.#stopHolding?.();
