@@ -43,7 +43,7 @@ export function relateToInstalled({ appId, manifest, lineage }: Incoming): Relat
 }
 
 /** Whether the data stored under the id are those of another app, which the user has deleted. */
-export function wouldInheritData({ appId, manifest, lineage }: Incoming): boolean {
+export function isDataOfAnother({ appId, manifest, lineage }: Incoming): boolean {
   const owner = getDeletedAppTombstone(appId);
   if (!owner || findInstalledApp(appId)) return false;
   if (owner.lineage && lineage) return owner.lineage !== lineage;

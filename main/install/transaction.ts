@@ -32,9 +32,9 @@ import {
 import {
   findInstalledApp,
   idBeside,
+  isDataOfAnother,
   lineageOfInstalled,
   relateToInstalled,
-  wouldInheritData,
 } from './same-id.ts';
 import {
   enforceTargetManifestId,
@@ -159,7 +159,7 @@ async function findNewIdentity(
     const name = pkg.name + (await inMainWindowLocale(decision.lineage_suffix));
     return { app_id: decision.new_app_id, name };
   }
-  if (mayCoexist && !isShippedPreset && wouldInheritData(toIncoming(pkg))) {
+  if (mayCoexist && !isShippedPreset && isDataOfAnother(toIncoming(pkg))) {
     return { app_id: idBeside(toIncoming(pkg)) };
   }
   const app_id = asksWhetherSame ? await findIdBeside(pkg, hooks) : undefined;

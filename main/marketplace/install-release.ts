@@ -19,7 +19,7 @@ import { InstallFailure } from '../install/failure.ts';
 import type { SameAppAnswer } from '../install/hooks.ts';
 import { installService } from '../install/install-service.ts';
 import { promptLeftData, promptSameApp, tellAboutKeptWork } from '../install/prompts.ts';
-import { findInstalledApp, lineageOfInstalled, wouldInheritData } from '../install/same-id.ts';
+import { findInstalledApp, isDataOfAnother, lineageOfInstalled } from '../install/same-id.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { trackEvent } from '../logs/analytics.ts';
 import { buildConsentHooks } from '../package-transfer/consent.ts';
@@ -120,7 +120,7 @@ async function chooseTargetId(
     const deleted = getDeletedAppTombstone(id);
     // The install itself keeps the data from an app of another lineage.
     const isSafe = !deleted || deleted.variant === variant;
-    if (isSafe || wouldInheritData({ appId: id, manifest, lineage })) return manifest_app_id;
+    if (isSafe || isDataOfAnother({ appId: id, manifest, lineage })) return manifest_app_id;
     answer = await promptLeftData(name);
   }
   if (answer === 'cancel') {

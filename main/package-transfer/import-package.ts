@@ -42,7 +42,7 @@ import { buildInstallHooks } from '../install/install-hooks.ts';
 import { installService } from '../install/install-service.ts';
 import { identify } from '../install/legacy-bundle.ts';
 import { findLifecycle } from '../install/lifecycle-state.ts';
-import { type Incoming, relateToInstalled, wouldInheritData } from '../install/same-id.ts';
+import { type Incoming, isDataOfAnother, relateToInstalled } from '../install/same-id.ts';
 import { trackEvent } from '../logs/analytics.ts';
 import { buildConsentHooks } from './consent.ts';
 import { requestedCapabilities } from './requested-capabilities.ts';
@@ -148,7 +148,7 @@ function describeReplacement(
   const relation = relateToInstalled(incoming);
   switch (relation.kind) {
     case 'new': {
-      const isHeir = getDeletedAppTombstone(incoming.appId) && !wouldInheritData(incoming);
+      const isHeir = getDeletedAppTombstone(incoming.appId) && !isDataOfAnother(incoming);
       return isHeir ? { inheritsData: true } : {};
     }
     case 'same':
