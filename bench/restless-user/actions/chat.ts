@@ -31,7 +31,10 @@ export async function stopAnswer(user: RestlessUser) {
   if (!(await user.tryClick(user.button('Stop')))) return false;
   const question = user.desktop.shell.getByRole('dialog');
   const answer = user.chance.pick('Stop', 'Keep going');
-  await user.tryClick(question.getByRole('button', { name: answer }));
+  await user.tryClick(question.getByRole('button', { name: answer })).catch(async (error) => {
+    // The answer may have ended first, and its question with it.
+    if (await question.isVisible()) throw error;
+  });
 }
 
 export async function newConversation(user: RestlessUser) {
