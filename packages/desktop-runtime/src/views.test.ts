@@ -307,6 +307,19 @@ test('a view ignores the pointer from the commit of a page to its first paint', 
   await expect.poll(pointerEvents).toBe('auto');
 });
 
+// The browser does so in the moment before the rule above takes effect.
+test('a click that is delivered to the compositor reaches its page', async () => {
+  const before = await window.page.run<number>('clicks');
+  await frame
+    .locator('.view')
+    .first()
+    .evaluate((view) => {
+      const place = { clientX: 50, clientY: 50, detail: 1 };
+      for (const type of ['mousedown', 'mouseup']) view.dispatchEvent(new MouseEvent(type, place));
+    });
+  await expect.poll(() => window.page.run('clicks')).toBe(before + 1);
+});
+
 test('the window shows through a new view until its page draws', async () => {
   const { url, release } = await serveSlowPage();
   const view = desktop.createView();

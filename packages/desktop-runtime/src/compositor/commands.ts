@@ -63,6 +63,15 @@ export interface StrayKey {
   modifiers: number;
 }
 
+/** A mouse button that was pressed or released, in the terms of `Input.dispatchMouseEvent`. */
+export interface StrayPress {
+  type: 'mousePressed' | 'mouseReleased';
+  x: number;
+  y: number;
+  button: 'left' | 'middle' | 'right';
+  clickCount: number;
+}
+
 export interface KeyRules {
   accelerators: Accelerator[];
   /** Every key is swallowed. */
@@ -122,6 +131,8 @@ export type Notice =
   | { type: 'keyboard'; id: number }
   /** A key that the user pressed for the page before it had the keyboard. */
   | { type: 'stray-key'; id: number; key: StrayKey }
+  /** A press on the page that the browser has delivered to the compositor. */
+  | { type: 'stray-press'; id: number; press: StrayPress }
   | { type: 'permission'; id: number; request: number; permission: string; url: string }
   | { type: 'audio'; id: number; isAudible: boolean }
   | { type: 'console'; id: number; level: number; text: string; source: string; line: number }

@@ -1,4 +1,4 @@
-import type { NewView, Notice } from './commands.ts';
+import type { NewView, Notice, StrayPress } from './commands.ts';
 
 /** The `controlledframe` element, which embeds a page. */
 export interface ViewElement extends HTMLElement {
@@ -67,7 +67,7 @@ export function createViewElements(
       if (isWindowPage(view) && document.activeElement === document.body) moveFocus(view);
     });
     // Until a new process has drawn its first frame, the browser would deliver the clicks on every
-    // view below this one to the compositor, and they would be lost.
+    // view below this one to the compositor.
     let noPaint: ReturnType<typeof setTimeout> | undefined;
     view.toggleAttribute('data-new', popupId === undefined && address !== 'about:blank');
     on('loadcommit', (event) => {
@@ -82,6 +82,14 @@ export function createViewElements(
         noPaint = setTimeout(() => notePaint(view), 200);
       });
     }
+    // It learns too late that it must not, so some still come here.
+    const passOn = (type: StrayPress['type']) => (event: MouseEvent) => {
+      const { offsetX: x, offsetY: y, detail: clickCount } = event;
+      const button = (['left', 'middle', 'right'] as const)[event.button];
+      if (button) notify({ type: 'stray-press', id, press: { type, x, y, button, clickCount } });
+    };
+    on('mousedown', passOn('mousePressed'));
+    on('mouseup', passOn('mouseReleased'));
     on('exit', (event) => notify({ type: 'gone', id, reason: event.reason }));
     // Otherwise all views of a site share one zoom level, which is also persisted.
     view.setZoomMode('per-view');
