@@ -15,7 +15,8 @@ const steps = [
     'merge',
     'killAndStart',
   ],
-  ...['openInWindow:app.local.bravo', 'typeMemo', 'openInWindow:app.local.charlie', 'bringBack'],
+  ...['openInWindow:app.local.bravo', 'openApp:app.local.alpha', 'letAgentClick:app.local.bravo'],
+  ...['typeMemo', 'openInWindow:app.local.charlie', 'bringBack'],
 ];
 
 test.skipIf(listMissing().length > 0)(

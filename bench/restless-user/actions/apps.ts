@@ -1,5 +1,6 @@
 import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { callBridge } from '../../../contracts/cli-bridge/client.ts';
 import { sampleFiles, zipOf } from '../../../testing/sample-package.ts';
 import { installApp } from '../../../testing/tool-servers.ts';
 import { samplePage } from '../sample-page.ts';
@@ -51,6 +52,17 @@ export async function answerQuestion(user: RestlessUser) {
   const status = () => frame.locator('#status').innerText({ timeout: 1000 });
   const seen = await eventually(status, (text) => text === wanted);
   if (seen !== wanted) throw new Error(`after ${key}, the app shows "${seen}"`);
+}
+
+/** An agent tries another app than the one in front. */
+export async function letAgentClick(user: RestlessUser) {
+  const [appId] = user.pickApp();
+  if (appId === (await user.shownAppId())) return false;
+  await callBridge('interact', {
+    appId,
+    discoveryPath: join(user.home, 'user-data/cli-bridge.json'),
+    input: { steps: [{ type: 'click', selector: '#memo' }], includeSnapshot: false },
+  });
 }
 
 export async function closeApp(user: RestlessUser) {

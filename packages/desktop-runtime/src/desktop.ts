@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { BrowserExit } from './browser/browser-process.ts';
 import type { Params, ProtocolSession } from './browser/protocol.ts';
 import { BrowserHost } from './browser-host.ts';
@@ -396,9 +397,16 @@ class RunningDesktop
   }
 
   isFocusElsewhere(page: DesktopPage): boolean {
-    // While the user goes from one window to another, none is focused for a moment.
     const [latest] = this.windows.toSorted((a, b) => b.activeAt - a.activeAt);
-    return (this.focusedWindow ?? latest)?.shows(page) === false;
+    return latest?.shows(page) === false;
+  }
+
+  async settleFocus(page: DesktopPage): Promise<void> {
+    // The window that the user has really left says so meanwhile.
+    await sleep(300);
+    const window = this.windows.find((one) => one.shows(page));
+    if (window?.isFocused && this.windows.some((one) => one !== window && one.isFocused))
+      window.giveUpFocus();
   }
 
   useAccelerator(page: DesktopPage, id: number): void {

@@ -48,6 +48,8 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   #pointer = { x: 0, y: 0 };
   #isClosing = false;
   #ignoresFocus = false;
+  /** Its compositor goes on saying that it has the focus until a page gets it. */
+  #hasGivenUpFocus = false;
   #focusHolders = new Set<object>();
   #focusTimer: NodeJS.Timeout | undefined;
   #windowId = Promise.withResolvers<number>();
@@ -115,7 +117,8 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
       this.buttonArea = notice.buttons;
       this.#readBounds();
     } else if (notice.type === 'focus') {
-      if (!this.#ignoresFocus) this.#focusMoved(this, notice.isFocused);
+      if (!notice.isFocused) this.#hasGivenUpFocus = false;
+      if (!this.#ignoresFocus && !this.#hasGivenUpFocus) this.#focusMoved(this, notice.isFocused);
     } else if (notice.type === 'read-folder') {
       const { reading, path, base } = notice;
       readFolder(path, base).then((listing) =>
@@ -259,6 +262,11 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
     this.activeAt = performance.now();
     await this.compositor.command('Page.bringToFront');
     this.page.focus();
+  }
+  giveUpFocus(): void {
+    this.#hasGivenUpFocus = true;
+    this.activeAt = 0;
+    this.compositor.run({ do: 'give-up-focus' });
   }
   async minimize(): Promise<void> {
     await this.#setWindow({ windowState: 'minimized' });

@@ -92,6 +92,7 @@ export type Command =
   | { do: 'note-paint'; id: number }
   | { do: 'borrow-focus'; id: number }
   | { do: 'return-focus' }
+  | { do: 'give-up-focus' }
   | { do: 'reload'; id: number }
   | { do: 'zoom'; id: number; factor: number }
   | { do: 'mute'; id: number; isMuted: boolean }

@@ -229,6 +229,8 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
         return messageBoxes.get(command.request)?.abort();
       case 'return-focus':
         return returnFocus?.();
+      case 'give-up-focus':
+        return (document.activeElement as HTMLElement).blur();
       case 'file-dialog': {
         const { request, options } = command;
         const returnKeyboard = focus.lend();
