@@ -338,7 +338,11 @@ test('an edit that ends behind a collapsed chat leaves an unread mark', async ()
   const mark = shell.getByRole('img', { name: 'Unread messages' });
   await mark.click();
   await mark.waitFor({ state: 'detached' });
-  await button('Collapse editor').waitFor();
+
+  await button('Collapse editor').click();
+  await rowOf(counterId).click({ button: 'right' });
+  await shell.getByRole('menuitem', { name: 'Edit' }).click();
+  await expect.poll(() => chat().locator('#msg:focus').count()).toBe(1);
 });
 
 test('a refused key ends the creation with its reason, never shows the key, and the next message goes on', async () => {

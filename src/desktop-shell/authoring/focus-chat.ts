@@ -8,7 +8,10 @@ export function focusChat(appId: string): void {
   // Later, because the control that has the focus is still being removed.
   setTimeout(() => {
     const chats = document.querySelectorAll<HTMLElement>(`[data-chat-of="${CSS.escape(appId)}"]`);
-    [...chats].at(-1)?.focus();
+    const chat = [...chats].at(-1);
+    if (chat) chat.focus();
+    // The field that is about to appear takes the keyboard from no other control.
+    else (document.activeElement as HTMLElement).blur();
     desktopAPI()?.appViewTakeKeyboard?.();
   });
 }

@@ -128,14 +128,13 @@ export const AppHtmlView = memo(function AppHtmlView(props: AppHtmlViewProps) {
 /** Collapsing the editor gives the app its room back, but the edit session goes on. */
 function useEditor(appId: string) {
   const isEditing = useUIStore((state) => state.editingAppId === appId);
-  const [isCollapsed, setIsCollapsed] = useState(false);
+  const isCollapsed = useUIStore((state) => state.editorCollapsed);
   const [branch] = useState(() => new BranchSession(appId));
-  if (isCollapsed && !isEditing) setIsCollapsed(false);
   useEffect(() => (isEditing ? branch.open() : undefined), [branch, isEditing]);
   const toggle = () => {
     if (!isEditing) return useUIStore.getState().setEditingAppId(appId);
     if (isCollapsed) void branch.refresh();
-    setIsCollapsed(!isCollapsed);
+    useUIStore.setState({ editorCollapsed: !isCollapsed });
   };
   const state = isEditing ? (isCollapsed ? 'collapsed' : 'shown') : 'closed';
   return { state, toggle, branch } as const;

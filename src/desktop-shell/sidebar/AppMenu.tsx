@@ -12,6 +12,7 @@ import {
 } from 'lucide-react';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { useT } from '../../store/translate.ts';
+import { focusChat } from '../authoring/focus-chat.ts';
 import { RowMenu } from '../list-rows/RowMenu.tsx';
 import type { RowMenuState } from '../list-rows/RowMenuButton.tsx';
 import { exportFromMenu } from '../share/export-package.ts';
@@ -42,7 +43,13 @@ export function AppMenu({ app, appId, rank, previousId, nextId, menu, onRename }
           >
             {t('sidebar.openInWindow')}
           </MenuItem>
-          <MenuItem icon={Pencil} onClick={() => editApp(appId)}>
+          <MenuItem
+            icon={Pencil}
+            onClick={() => {
+              editApp(appId);
+              focusChat(appId);
+            }}
+          >
             {t('sidebar.edit')}
           </MenuItem>
         </>

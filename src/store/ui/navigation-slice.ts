@@ -10,6 +10,8 @@ export interface NavigationSlice {
   selectedAppId: string | null;
   addKivoModalOpen: boolean;
   editingAppId: string | null;
+  /** The editor of that app is out of sight. */
+  editorCollapsed: boolean;
   kivoAgentSettingsOpen: boolean;
   chatModeActive: boolean;
   settingsOpen: boolean;
@@ -63,6 +65,7 @@ const withAgentSelected = ({ selectedAgentId, selectedAppId }: NavigationSlice) 
 export const createNavigationSlice: StateCreator<NavigationSlice> = (set, get) => ({
   ...noPane,
   selectedAgentId: MAIN_AGENT_ID,
+  editorCollapsed: false,
   sidebarCollapsed: false,
   detailPanelOpen: false,
   addKivoModalOpen: false,
@@ -84,7 +87,7 @@ export const createNavigationSlice: StateCreator<NavigationSlice> = (set, get) =
   },
   openAddKivoModal: () => set({ addKivoModalOpen: true }),
   closeAddKivoModal: () => set({ addKivoModalOpen: false }),
-  setEditingAppId: (id) => set({ editingAppId: id }),
+  setEditingAppId: (id) => set({ editingAppId: id, editorCollapsed: false }),
 
   openKivoAgentSettings: () =>
     set((state) => ({ kivoAgentSettingsOpen: true, ...withAgentSelected(state) })),
