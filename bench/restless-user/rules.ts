@@ -157,25 +157,35 @@ async function readChat({ desktop }: RestlessUser): Promise<string[]> {
 
 /** What the app builder's chat holds, once nobody works on the app. */
 async function readTranscript(user: RestlessUser, appId: string) {
-  const { shell } = user.desktop;
+  const { desktop, editor, row } = user;
   const read = () =>
-    shell.evaluate(
-      (id) =>
-        ['transcript', 'active_run'].map((name) => localStorage[`kivostrell_sdk_${name}:${id}`]),
-      appId,
-    );
-  const isBusy = ([items, run]: unknown[]) =>
-    Boolean(run) || String(items).includes('"pendingPrompt"');
+    desktop.shell.evaluate((id) => {
+      const items = localStorage[`kivostrell_sdk_transcript:${id}`] ?? '';
+      const prompts = ['active-create-session', 'waiting-prompts'].flatMap((name) =>
+        JSON.parse(localStorage[`kivo-sdk-${name}-v1`] ?? '[]'),
+      );
+      const isWaiting = prompts.some(
+        (one) => one.appId === id && ['pending', 'followup'].includes(one.status),
+      );
+      const isRunning = Boolean(localStorage[`kivostrell_sdk_active_run:${id}`]);
+      return { items, isBusy: isWaiting || isRunning || items.includes('"pendingPrompt"') };
+    }, appId);
   // After a restart, the chat goes on once the user opens it.
-  if (isBusy(await read())) {
-    await user.desktop.click(user.row(appId));
+  if ((await read()).isBusy) {
+    await desktop.click(row(appId));
+    if (!(await user.enterEditor())) {
+      // This layout has no editor.
+      await desktop.click(user.button('Settings'));
+      await desktop.click(user.button('Default'));
+      await desktop.click(row(appId));
+    }
     // The chat of the app before may still be there.
-    const chat = shell.locator(`iframe[data-chat-of="${appId}"]:visible`);
+    const chat = editor().and(desktop.shell.locator(`[data-chat-of="${appId}"]`));
     await eventually(
       async () => (await user.enterEditor()) && chat.isVisible(),
       (isOpen) => isOpen === true,
     );
   }
-  const [transcript = '[]'] = await eventually(read, (seen) => seen[0] && !isBusy(seen), 120_000);
-  return JSON.parse(transcript) as { type: string }[];
+  const { items } = await eventually(read, (seen) => seen.items && !seen.isBusy, 120_000);
+  return JSON.parse(items || '[]') as { type: string }[];
 }
