@@ -68,6 +68,7 @@ const texts = defineTexts({
     en: 'Fix the reported errors, so that the app passes its self-test in the real sandbox.',
     zh: '修复上面报告的错误，让应用通过真实沙箱的自测。',
   },
+  request: { en: 'The user’s request was:', zh: '用户的请求是：' },
   next: {
     en: 'The desktop then packs and installs the app again, and repeats the main action with real sample input. This time it must have a visible result. An app that is meant to produce a file must have a real one in its storage.',
     zh: '改完后宿主会重新打包、安装，并用真实的示例输入再跑一遍核心流程。这一次必须产生可见的结果（应用本该产出文件时，它的存储里要有真实的文件）。',
@@ -92,11 +93,15 @@ export function buildInstallRepairGoal(failure: string, locale: Locale): string 
   ].join('\n');
 }
 
-/** The certain errors first, then what only the app's author can judge. */
+/**
+ * The certain errors first, then what only the app's author can judge. The agent that gets it has not
+ * seen the user's request.
+ */
 export function buildRepairGoal(
-  { failure, points }: { failure: string | undefined; points: string[] },
+  { failure, points, request }: { failure: string | undefined; points: string[]; request: string },
   locale: Locale,
 ): string {
   const repair = failure && buildInstallRepairGoal(failure, locale);
-  return [repair, buildQuestion(points, locale)].filter(Boolean).join('\n\n');
+  const quote = [translatorFor(locale)('repair.request'), '"""', request, '"""'].join('\n');
+  return [repair, buildQuestion(points, locale), quote].filter(Boolean).join('\n\n');
 }

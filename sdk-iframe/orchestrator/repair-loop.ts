@@ -6,6 +6,7 @@ import { ensureWorkspaceGit, gitCheckpoint, gitRevertHard } from '../workspace/c
 import { buildRepairGoal } from './repair-goal.ts';
 import { runAgent } from './run-agent.ts';
 import type { OrchestratorRun } from './run-state.ts';
+import { describeRequest } from './write-app.ts';
 
 interface Attempt extends Verdict {
   isInstalled: boolean;
@@ -27,7 +28,7 @@ export async function deliverAndRepair(run: OrchestratorRun): Promise<Attempt> {
       ? ensureWorkspaceGit(run.cwd)
       : gitCheckpoint(run.cwd, `before repair ${round}`));
 
-    const goal = buildRepairGoal({ failure, points }, run.locale);
+    const goal = buildRepairGoal({ failure, points, request: describeRequest(run) }, run.locale);
     const repair = await runAgent(run, { mode: 'edit', kind: 'fix', goal });
     if (!repair.ok) {
       await revertRepair(run, checkpoint);

@@ -45,6 +45,7 @@ export async function runAgent(run: OrchestratorRun, job: AgentJob): Promise<Age
       if (!input.writable || signal.aborted) return false;
       input.write(`${JSON.stringify({ text, kind })}\n`);
       inputs.push(text);
+      run.remarks.push(text);
       return true;
     });
   };

@@ -28,6 +28,8 @@ export interface OrchestratorRun extends RunOrder, DeliveryTarget {
   /** The journeys file that the run began with. */
   journeysBefore: string | undefined;
   isContentRefused: boolean;
+  /** What the user has added since the run began. */
+  remarks: string[];
   /** From the first `deliver` on, the branch copy may hold this run's work. */
   hasBegunInstall: boolean;
 }

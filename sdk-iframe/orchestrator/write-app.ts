@@ -74,11 +74,16 @@ function judgeCreation({ outcome, report }: AuthoringRunResult, cwd: string): Wr
 }
 
 function buildGoal(run: OrchestratorRun): string {
-  const { prompt, references, cwd, transcript, unfinishedWork, locale } = run;
+  const { references, cwd, unfinishedWork, locale } = run;
   const notes =
     buildAttachmentNote(references, cwd, locale) + describeUnfinishedWork(unfinishedWork, locale);
-  const request = prompt + notes;
+  return describeRequest(run, notes);
+}
+
+/** In the user's words, with the conversation that led to it. */
+export function describeRequest(run: OrchestratorRun, notes = ''): string {
+  const { prompt, remarks, transcript } = run;
   // The page's transcript may already end with the request itself.
   const earlier = transcript.at(-1)?.text === prompt.trim() ? transcript.slice(0, -1) : transcript;
-  return [request, ...formatTranscriptContext(earlier)].join('\n');
+  return [prompt + notes, ...remarks, ...formatTranscriptContext(earlier)].join('\n');
 }

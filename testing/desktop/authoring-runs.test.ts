@@ -203,7 +203,8 @@ test('an app that its author means like this is delivered without another test',
     shrug,
   ]);
   expect(done, text).toMatchObject({ outcome: 'delivered' });
-  expect(sentText(2)).toMatch(/第 2 步之后应有 to see .{1,4}2.*Add one 7/);
+  // With the request, which a new agent has not seen.
+  expect(sentText(2)).toMatch(/第 2 步之后应有 to see .{1,4}2.*Add one 7.*Make a counter/);
   expect(text.match(/实测/g)).toHaveLength(1);
   expect(installedPage(appId, 'main')).toBe(page);
 });
