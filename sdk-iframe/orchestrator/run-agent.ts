@@ -21,6 +21,8 @@ import type { OrchestratorRun } from './run-state.ts';
 
 interface AgentJob extends Pick<AuthoringRunRequest, 'mode' | 'kind'> {
   goal: string;
+  /** A folder with the app's files. */
+  otherVersion?: string | undefined;
 }
 
 type AgentOutcome =
@@ -32,7 +34,10 @@ type AgentOutcome =
 const maxTailLength = 4000;
 
 /** Rejects only when the run is aborted; the agent's processes are gone by then. */
-export async function runAgent(run: OrchestratorRun, job: AgentJob): Promise<AgentOutcome> {
+export async function runAgent(
+  run: OrchestratorRun,
+  { otherVersion, ...job }: AgentJob,
+): Promise<AgentOutcome> {
   const { server, runId, appId, cwd, signal, timeline } = run;
   const inputs: string[] = [];
   let stopTakingInput = () => {};
@@ -69,7 +74,7 @@ export async function runAgent(run: OrchestratorRun, job: AgentJob): Promise<Age
     }
   };
 
-  const sourceRefs = run.references.map(({ path }) => path);
+  const sourceRefs = run.references.map(({ path }) => path).concat(otherVersion ?? []);
   const { ok, code, json, stderr } = await withTempFile(server.config, job.goal, (goalFile) =>
     runCliJsonCommand(
       server.config,

@@ -27,10 +27,12 @@ const goalTexts = defineTexts({
 export async function writeApp(run: OrchestratorRun, isEdit: boolean): Promise<WriteOutcome> {
   const goal = buildGoal(run);
   const mode = isEdit ? 'edit' : 'create';
-  const first = await runAgent(withOtherVersion(run), {
+  const first = await runAgent(run, {
     mode,
     goal,
     kind: run.wantsSpec ? 'spec' : 'goal',
+    // The agent may read the version that its unfinished changes are based on.
+    otherVersion: run.unfinishedWork?.action === 'kept' ? run.unfinishedWork.dir : undefined,
   });
   if (!first.ok) return { ...first, outcome: 'failed' };
 
@@ -52,13 +54,6 @@ export async function writeApp(run: OrchestratorRun, isEdit: boolean): Promise<W
   // The work of the first turn is installed in any case.
   if (result.outcome === 'changed') return result;
   return second.ok ? judge(second.result) : { ...second, outcome: 'failed' };
-}
-
-/** The agent may read the version that its unfinished changes are based on. */
-function withOtherVersion(run: OrchestratorRun): OrchestratorRun {
-  if (run.unfinishedWork?.action !== 'kept') return run;
-  const installed = { path: run.unfinishedWork.dir, type: 'directory' as const, size: null };
-  return { ...run, references: [...run.references, installed] };
 }
 
 /** The last run's changes may be complete already. */

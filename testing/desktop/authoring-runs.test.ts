@@ -366,6 +366,8 @@ test('an edit that broke off goes on with the next message, unless the app was c
 
   expect((await breakOff('<h1>Counter', '<h1>Half')).done).toMatchObject({ outcome: 'failed' });
   expect(installedPage(appId, 'branch')).toBe(counterPage());
+  const refusal = { status: 400, error: 'Output blocked by content filtering policy' };
+  expect((await ask({}, [refusal])).done).toMatchObject({ isContentRefused: true });
   const continued = await ask({ prompt: 'I have paid now' }, [{ text: 'Complete.' }]);
   expect(continued.done, continued.text).toMatchObject({ outcome: 'delivered' });
   expect(continued.text).toContain('Going on with the unfinished changes');
