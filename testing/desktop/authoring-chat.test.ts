@@ -297,7 +297,8 @@ test('an edit survives a reload of the shell and a switch to another app', async
   await shell.getByTitle('The model is working.').first().waitFor();
   await rowOf(otherId).click();
   run.finish();
-  await vi.waitUntil(() => filesOf(counterId, 'branch')['index.html']?.includes('Resumed'));
+  // The files are just being replaced.
+  await expect.poll(() => filesOf(counterId, 'branch')['index.html']).toContain('Resumed');
   await rowOf(counterId).click();
   await untilHeading(counterId, 'Resumed');
   await expect.poll(() => button('Merge').isEnabled()).toBe(true);
