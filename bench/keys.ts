@@ -75,7 +75,8 @@ async function typeBeside(world: World, eventName: string, fieldName: string) {
   if (!event || !openField) throw new Error(`there is no ${eventName} or ${fieldName}`);
   // What is left of the event before, such as a notice or the offer of an update.
   for (const page of [user.desktop.frame, user.desktop.shell]) {
-    while (await has(page.getByRole('dialog').first())) await user.desktop.press('Escape');
+    const dialog = page.getByRole('dialog').or(page.getByRole('alertdialog')).first();
+    while (await has(dialog)) await user.desktop.press('Escape');
   }
   if ((await event.begin?.(world)) === false) return undefined;
   const field = await openField(user);

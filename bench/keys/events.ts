@@ -80,16 +80,23 @@ export const events: Record<string, Event> = {
   // Before the import, after which the marketplace's version would be an app of its own.
   updated: {
     run: installRelease,
+    async pause({ user: { desktop } }) {
+      // If the app has changes that aren't merged, a notice says that they are kept.
+      const notice = desktop.frame.getByRole('dialog');
+      if (await eventually(() => notice.isVisible(), Boolean, 3000)) await desktop.press('Escape');
+    },
   },
-  // After an edit that isn't merged, it asks whether it may replace the changes.
   imported: {
     async begin({ user }) {
-      const { shell, click } = user.desktop;
+      const { frame, shell, click } = user.desktop;
       const input = shell.locator('input[accept=".kivo"]').first();
       if ((await input.count()) === 0) return false;
       const file = { name: 'app.kivo', mimeType: '', buffer: nextVersion(user) };
       await input.setInputFiles(file);
       await click(user.button('Install'));
+      // Here it asks whether to replace them.
+      const replace = frame.getByRole('button', { name: 'Replace', exact: true });
+      if (await eventually(() => replace.isVisible(), Boolean, 3000)) await click(replace);
     },
     run: () => sleep(3000),
   },
