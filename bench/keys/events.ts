@@ -91,7 +91,9 @@ export const events: Record<string, Event> = {
       const { frame, shell, click } = user.desktop;
       const input = shell.locator('input[accept=".kivo"]').first();
       if ((await input.count()) === 0) return false;
-      const file = { name: 'app.kivo', mimeType: '', buffer: nextVersion(user) };
+      const { manifest, files } = nextVersion();
+      const buffer = zipOf(sampleFiles(manifest, files));
+      const file = { name: 'app.kivo', mimeType: '', buffer };
       await input.setInputFiles(file);
       await click(user.button('Install'));
       // Here it asks whether to replace them.
@@ -194,7 +196,7 @@ async function decline(user: RestlessUser, question: Locator): Promise<void> {
 
 /** The marketplace's next version of the app, or the first one. */
 export async function installRelease({ user, market, account }: World): Promise<void> {
-  const { manifest, files } = versionOf(user.word('1.0.'));
+  const { manifest, files } = nextVersion();
   const request = await market.publish(account, { ...manifest, html: files['index.html'] });
   const reply = await user.desktop.call('marketplaceInstall', request);
   if (!(reply as { ok: boolean }).ok) throw new Error(JSON.stringify(reply));
@@ -222,7 +224,6 @@ const versionOf = (version: string) => ({
   files: { 'index.html': samplePage(`delta ${version}`) },
 });
 
-function nextVersion(user: RestlessUser): Buffer {
-  const { manifest, files } = versionOf(user.word('1.0.'));
-  return zipOf(sampleFiles(manifest, files));
-}
+/** The marketplace takes no lower one, also for the next layout. */
+let lastVersion = 0;
+const nextVersion = () => versionOf(`1.0.${++lastVersion}`);
