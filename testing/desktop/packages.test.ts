@@ -175,9 +175,12 @@ test('an app whose page is not called index.html is shown, and can be deleted', 
   const page = '<h1>Elsewhere</h1><script>initState({})</script>';
   const files = sampleFiles({ id, name: 'Elsewhere', entry }, { [entry]: page });
   await install(zipOf(withoutFile(files, 'index.html')));
+  const row = desktop.shell.locator(`[data-app="${id}"]`);
+  // What the test before has opened may come to the front only now, and this app then stays behind it.
+  await row.click();
   const heading = async () => (await findAppPage(desktop, id)).locator('h1').innerText();
   await expect.poll(heading).toBe('Elsewhere');
-  await desktop.shell.locator(`[data-app="${id}"]`).click({ button: 'right' });
+  await row.click({ button: 'right' });
   await desktop.shell.getByRole('menuitem', { name: 'Delete' }).click();
   await desktop.shell.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await expect.poll(() => existsSync(containerOf(id))).toBe(false);
