@@ -99,6 +99,12 @@ test('what comes and goes beside the user leaves the keyboard where the user typ
     page.restoreState((await page.readState()) as PageState);
     void page.load(page.url);
   };
+  const replaceBehindBox = async () => {
+    void desktop.dialogs.message({ message: 'Done' }, window);
+    await expect.poll(hasFocus('dialog')).toBe(true);
+    await replacePage();
+    await press('Enter', '\r');
+  };
   const useMenu = () => openAndLeave(() => click(60, 14), '.menu', 'Escape');
   const closeBox = () =>
     openAndLeave(() => desktop.dialogs.message({ message: 'Done' }, window), 'dialog', 'Enter');
@@ -106,6 +112,7 @@ test('what comes and goes beside the user leaves the keyboard where the user typ
     ['app', 'the user leaves a menu', useMenu],
     ['app', 'the user closes a message box', closeBox],
     ['app', 'its page is replaced', replacePage],
+    ['app', 'its page is replaced behind a message box that the user closes', replaceBehindBox],
     ['app', "the user closes the app's alert", () => openAndLeave(alert, 'dialog', 'Enter')],
     ['chat', 'the user leaves a menu', useMenu],
     ['chat', 'the user closes a message box', closeBox],
