@@ -82,7 +82,8 @@ export function createViewElements(
         noPaint = setTimeout(() => notePaint(view), 200);
       });
     }
-    // It learns too late that it must not, so some still come here.
+    // The browser learns only with the next frame that it must ignore the new view: until then, clicks
+    // on this one may still come here.
     const passOn = (type: StrayPress['type']) => (event: MouseEvent) => {
       const { offsetX: x, offsetY: y, detail: clickCount } = event;
       const button = (['left', 'middle', 'right'] as const)[event.button];
