@@ -43,15 +43,18 @@ const kindOf = async (appId: string) =>
 
 test('above the budget the view hidden longest is hibernated, and keeps its thumbnail', async () => {
   const appIds = Array.from({ length: 9 }, (_, index) => `app.local.n${index}`);
+  const hasThumbnail = () => existsSync(join(desktop.userData, 'wcv-thumb', 'app.local.n0.jpg'));
   for (const appId of appIds) {
     writeApp(desktop, appId, { 'index.html': counter });
     await openApp(desktop, appId);
-    if (appId === 'app.local.n0') await desktop.call('appViewWaitForPaint', appId, 10_000);
+    if (appId !== 'app.local.n0') continue;
+    await desktop.call('appViewWaitForPaint', appId, 10_000);
+    await expect.poll(hasThumbnail).toBe(true);
   }
   await expect
     .poll(() => Promise.all(appIds.map(kindOf)))
     .toEqual(['hibernated', ...Array(7).fill('suspended'), 'main-slot']);
-  expect(existsSync(join(desktop.userData, 'wcv-thumb', 'app.local.n0.jpg'))).toBe(true);
+  expect(hasThumbnail()).toBe(true);
   for (const appId of appIds) await desktop.call('appViewDestroy', appId);
 });
 
