@@ -300,11 +300,14 @@ test('late events of a stopped run change nothing', async () => {
   ]);
 });
 
-test('the chat says who ended a run: the user, or a merge of its app', async () => {
+test('each chat says who ended its run: the user, or a merge of its app', async () => {
+  const edit = `edit:app.e:${main}`;
   await sendMessage('One', main);
   await sendMessage('Two', main);
+  await sendMessage('Make it red', edit, 'app.e');
   stopRun();
   expect(texts()).toEqual(['user: One', 'user: Two', 'assistant: Stopped']);
+  expect(texts(edit).slice(-2)).toEqual(['user: Make it red', 'assistant: Stopped']);
   await sendMessage('Three', main);
   emit(requests.at(-1), ended('', { reason: 'aborted', endedBy: 'merge' }));
   await vi.waitFor(() => expect(texts().at(-1)).toContain('because the app was merged'));

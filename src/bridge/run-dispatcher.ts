@@ -83,11 +83,11 @@ export class RunDispatcher {
     return { queued: false };
   }
 
-  /** The user's own stop, which leaves a word in the chat. */
+  /** The user's own stop, which leaves a word in each chat that loses a request. */
   stop(): void {
-    const agentId = this.run?.agentId;
+    const agentIds = new Set([this.run, ...this.waiting.all].map((run) => run?.agentId));
     this.abort();
-    if (agentId) addNotice(agentId, t('bridge.stopped'));
+    for (const agentId of agentIds) addNotice(agentId, t('bridge.stopped'));
   }
 
   /** Stops the current run and drops everything that is queued. */

@@ -2,7 +2,7 @@
 // first.
 import { create } from 'zustand';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
-import { resetConversationState, runs, sendAbort } from '../../bridge/run-dispatch.ts';
+import { resetConversationState, runs, stopRun } from '../../bridge/run-dispatch.ts';
 import { ensureEngine } from '../../model-config/engine-start.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
@@ -33,7 +33,7 @@ export async function mayLeaveSession(): Promise<boolean> {
 
 /** Another chat's run goes on. */
 function stopMainChat(): void {
-  if (isMainChatAnswering()) sendAbort();
+  if (isMainChatAnswering()) stopRun();
   else runs.waiting.drop(MAIN_CHAT_BUCKET);
 }
 

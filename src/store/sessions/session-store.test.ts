@@ -66,14 +66,18 @@ test('a message that never reached the agent stays in its conversation after a r
   onTestFinished(() => void vi.unstubAllGlobals());
   useSessionStore.setState({ activeSessionId: 'old' });
   useChatStore.getState().setMessages(MAIN_CHAT_BUCKET, []);
-  useChatStore.getState().addMessage(MAIN_CHAT_BUCKET, { role: 'user', content: 'Stopped' });
+  useChatStore.getState().addMessage(MAIN_CHAT_BUCKET, { role: 'user', content: 'Hello' });
   await useSessionStore.getState().createSession('main-chat');
 
   vi.resetModules();
   const restarted = await import('./session-store.ts');
   const { useChatStore: chat } = await import('../chat/chat-store.ts');
   await restarted.useSessionStore.getState().switchSession('main-chat', 'old');
-  expect(chat.getState().getMessages(MAIN_CHAT_BUCKET)).toMatchObject([{ content: 'Stopped' }]);
+  const contents = chat
+    .getState()
+    .getMessages(MAIN_CHAT_BUCKET)
+    .map(({ content }) => content);
+  expect(contents).toEqual(['Hello', 'This turn was interrupted']);
   await restarted.useSessionStore.getState().deleteSession('main-chat', 'old');
-  expect([...storage.values()].join()).not.toContain('Stopped');
+  expect([...storage.values()].join()).not.toContain('Hello');
 });

@@ -77,7 +77,7 @@ export const useSessionStore = create<SessionState>()((set, get) => {
     );
     if (!left || !session || Date.parse(session.updated) > left.leftAt + LEAVE_GRACE_MS)
       return false;
-    chat().setMessages(MAIN_CHAT_BUCKET, left.messages);
+    chat().setMessages(MAIN_CHAT_BUCKET, closeLastTurn(left.messages));
     return true;
   };
 
@@ -305,16 +305,19 @@ async function loadHistoryIntoChat(
   const added = chat()
     .getMessages(MAIN_CHAT_BUCKET)
     .filter(({ id }) => !replaced.has(id));
-  const history = mapLLMMessagesToChatMessages(messages, sessionId);
-  // Neither a request that failed nor one that was cut off by a crash leaves an answer in the transcript.
-  if (history.at(-1)?.role === 'user' && !isMainChatAnswering()) {
-    const content = t('messages.interrupted');
-    history.push({ id: `hist-${sessionId}-end`, role: 'assistant', content, timestamp: '' });
-  }
+  const history = closeLastTurn(mapLLMMessagesToChatMessages(messages, sessionId));
   chat().setMessages(MAIN_CHAT_BUCKET, [...history, ...added]);
   if (!answer || answer.ok) return;
   const content = t('sessions.unreadable', { reason: answer.error });
   chat().addMessage(MAIN_CHAT_BUCKET, { role: 'assistant', content });
+}
+
+/** The last request has no answer if it failed, was cut off, or still waited as its chat was left. */
+function closeLastTurn(messages: ChatMessage[]): ChatMessage[] {
+  const last = messages.at(-1);
+  if (last?.role !== 'user' || last.awaitsModel || isMainChatAnswering()) return messages;
+  const content = t('messages.interrupted');
+  return [...messages, { id: `${last.id}-end`, role: 'assistant', content, timestamp: '' }];
 }
 
 export function isMainChatAnswering(): boolean {
