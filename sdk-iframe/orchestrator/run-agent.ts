@@ -21,7 +21,7 @@ import type { OrchestratorRun } from './run-state.ts';
 
 interface AgentJob extends Pick<AuthoringRunRequest, 'mode' | 'kind'> {
   goal: string;
-  /** A folder with the app's files. */
+  /** The folder of another version of the app, which the agent may read. */
   otherVersion?: string | undefined;
 }
 

@@ -11,7 +11,7 @@ import { endBuild } from './build-end.ts';
 import { errorMarker } from './error-payload.ts';
 import type { FoundMarker } from './marker-reader.ts';
 import { openConfirmation } from './questions.ts';
-import { runs } from './run-dispatch.ts';
+import { runs, sendAbort } from './run-dispatch.ts';
 import type { CurrentRun } from './run-types.ts';
 
 const { setState: set } = useKivoAgentBridge;
@@ -113,7 +113,7 @@ function stopFlood(run: CurrentRun): void {
     appId: run.appId,
   });
   useChatStore.getState().addMessage(run.agentId, { role: 'assistant', content });
-  runs.abort();
+  sendAbort();
 }
 
 const countedTokens = new Map<string, number>();

@@ -83,15 +83,18 @@ export class RunDispatcher {
     return { queued: false };
   }
 
-  /** The user's own stop, which leaves a word in each chat that loses a request. */
+  /** The user's own stop, which the chat mentions. */
   stop(): void {
-    const agentIds = new Set([this.run, ...this.waiting.all].map((run) => run?.agentId));
+    const agentId = this.run?.agentId;
     this.abort();
-    for (const agentId of agentIds) addNotice(agentId, t('bridge.stopped'));
+    addNotice(agentId, t('bridge.stopped'));
   }
 
-  /** Stops the current run and drops everything that is queued. */
+  /** Stops the current run and drops everything that is queued. Other chats are told of their loss. */
   abort(): void {
+    const waitingIds = new Set(this.waiting.all.map(({ agentId }) => agentId));
+    if (this.run) waitingIds.delete(this.run.agentId);
+    for (const agentId of waitingIds) addNotice(agentId, t('bridge.stopped'));
     requestAbort();
     this.waiting.drop();
     this.feedback.clear();

@@ -26,7 +26,7 @@ export async function captureFrame({ view, page }: AppViewEntry, label: string) 
 
 /** The frame as 64 × 64 RGBA pixels. */
 export async function samplePixels(shell: GuardedPage, frame: Uint8Array): Promise<Uint8Array> {
-  const script = callSource(readPixels, toBase64(frame), SAMPLE_SIZE);
+  const script = callSource(readPixelsInPage, toBase64(frame), SAMPLE_SIZE);
   return Buffer.from(await runInShell<string>(shell, script), 'base64');
 }
 
@@ -38,19 +38,19 @@ export function encodeScreenshot(
   type: 'image/jpeg' | 'image/png' = 'image/jpeg',
 ): Promise<AppViewScreenshot> {
   const options = { maxWidth, maxHeight, quality: quality || DEFAULT_QUALITY };
-  return runInShell(shell, callSource(encode, toBase64(frame), options, type));
+  const script = callSource(encodeInWorker, toBase64(frame), options, type);
+  return runInShell(shell, callSource(runInWorker, script));
 }
 
 async function runInShell<T>(shell: GuardedPage, script: string): Promise<T> {
-  const work = shell.run<T>(callSource(runInWorker, script));
-  const result = await withTimeout(work, PROBE_TIMEOUT_MS, 'image scaling');
+  const result = await withTimeout(shell.run<T>(script), PROBE_TIMEOUT_MS, 'image scaling');
   if (result === undefined) throw new Error('SHELL_GONE: the shell page is gone');
   return result;
 }
 
 const toBase64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64');
 
-/** The page's own thread encodes images only once it is idle, and the user would feel the work. */
+/** The page's own thread would encode the image only once it is idle. */
 async function runInWorker(script: string): Promise<unknown> {
   const source = `${script}.then(postMessage, (error) => setTimeout(() => { throw error; }))`;
   const url = URL.createObjectURL(new Blob([source]));
@@ -66,7 +66,7 @@ async function runInWorker(script: string): Promise<unknown> {
   }
 }
 
-async function readPixels(base64: string, size: number): Promise<string> {
+async function readPixelsInPage(base64: string, size: number): Promise<string> {
   const image = await createImageBitmap(new Blob([Uint8Array.fromBase64(base64)]), {
     resizeWidth: size,
     resizeHeight: size,
@@ -78,7 +78,11 @@ async function readPixels(base64: string, size: number): Promise<string> {
   return new Uint8Array(context?.getImageData(0, 0, size, size).data ?? []).toBase64();
 }
 
-async function encode(base64: string, options: Required<AppViewScreenshotOptions>, type: string) {
+async function encodeInWorker(
+  base64: string,
+  options: Required<AppViewScreenshotOptions>,
+  type: string,
+) {
   const image = await createImageBitmap(new Blob([Uint8Array.fromBase64(base64)]));
   const scale = Math.min(1, options.maxWidth / image.width, options.maxHeight / image.height) || 1;
   const width = Math.max(1, Math.round(image.width * scale));
