@@ -22,7 +22,7 @@ export const isValidAppId = (value: unknown): value is string =>
 
 export const check = (appId: string, request?: CheckOptions) =>
   orFailure(async () => {
-    const entry = findView(appId);
+    const entry = findView(appId, 'debug.check');
     const options = request ?? {};
     if (options.run_id !== undefined) requireRunId(options.run_id);
     if (!Array.isArray(options.actions ?? [])) throw invalid('actions must be an array');
@@ -83,10 +83,11 @@ function requireAppId(appId: unknown): void {
   if (!isValidAppId(appId)) throw invalid('Invalid appId format');
 }
 
-function findView(appId: string): AppViewEntry {
+function findView(appId: string, caller?: string): AppViewEntry {
   requireAppId(appId);
   const entry = getAppViewManager()?.getViewEntry(appId);
-  if (!entry) throw new Refusal('IPC_APP_NOT_FOUND', `App "${appId}" not found or not loaded`);
+  if (!entry)
+    throw new Refusal('IPC_APP_NOT_FOUND', `App "${appId}" not found or not loaded`, caller);
   if (entry.page.isDestroyed)
     throw new Refusal('IPC_WEBCONTENTS_DESTROYED', 'WebContents has been destroyed');
   return entry;

@@ -308,9 +308,9 @@ test('a stop ends the agent; files that arrived, a folder and a selection go wit
 
 test('a change of language reaches the rows that are already shown', async () => {
   const { config, host, page } = await openChat('app.local.bilingual', [], { existingApp: true });
-  await shown(page, '帮我美化界面').waitFor();
+  await shown(page, '介绍一下').waitFor();
   await host.post({ type: 'init', sessionId: 'test-session', config: { ...config, locale: 'en' } });
-  await shown(page, 'Make it look better').waitFor();
+  await shown(page, 'Introduce this app').waitFor();
 });
 
 test('a pasted screenshot is staged, a pending card is edited, and read-only locks the input', async () => {

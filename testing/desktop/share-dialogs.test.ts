@@ -168,7 +168,7 @@ test('without a relay the dialog says how to set one, and files still travel', a
   await shell.getByRole('tab', { name: 'Export' }).click();
   const exported = await savedBy(button('Export .kivo file'), 'timer.kivo');
   expect(Object.keys(unzipSync(exported))).toContain('index.html');
-  const suggested = { defaultPath: expect.stringMatching(/Focus Timer [\d.]+\.kivo$/) };
+  const suggested = { defaultPath: 'Focus Timer.kivo' };
   expect((await desktop.asked()).at(-1)?.options).toMatchObject(suggested);
   await dialog(/^Share “/).waitFor({ state: 'detached' });
 

@@ -23,11 +23,11 @@ export const transcriptTexts = defineTexts({
   collapsedStep: { en: '+{count} more step', zh: '+{count} 步操作' },
   collapsedSteps: { en: '+{count} more steps', zh: '+{count} 步操作' },
 
-  emptyTitle: { en: 'What would you like to change?', zh: '想改些什么？' },
-  // Each is sent as a request.
-  emptyLooks: { en: 'Make it look better', zh: '帮我美化界面' },
-  emptyUse: { en: 'Make it easier to use', zh: '帮我优化操作' },
-  emptyIdeas: { en: 'Suggest improvements and let me choose', zh: '推荐几处改进，让我选' },
+  emptyTitle: { en: 'What would you like to know?', zh: '想了解什么？' },
+  // Each is sent as a message.
+  emptyAbilities: { en: 'What can it do?', zh: '能做什么' },
+  emptyIntroduction: { en: 'Introduce this app', zh: '介绍一下' },
+  emptyNextStep: { en: 'Suggest a next step', zh: '下一步建议' },
 
   readingFile: { en: 'Reading {path}', zh: '正在读取 {path}' },
   editingFile: { en: 'Editing {path}', zh: '正在编辑 {path}' },

@@ -38,8 +38,7 @@ export async function exportKivoFile(
   const blob = await adapter.export(options);
   const name = adapter.getDisplayName(toEngineLocale(useUIStore.getState().locale));
   const contents = await describeExport(app);
-  const title = contents?.version ? `${name} ${contents.version}` : name;
-  const fileName = `${title.replace(/[\\/:*?"<>|]/g, '_')}.kivo`;
+  const fileName = `${name.replace(/[\\/:*?"<>|]/g, '_')}.kivo`;
   const api = desktopAPI();
   if (!api?.dialogSave || !api.dialogWriteFile) {
     downloadBlob(blob, fileName);

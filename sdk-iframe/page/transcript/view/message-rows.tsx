@@ -93,9 +93,9 @@ export function SystemLine({ text, severity }: { text: string; severity: SystemS
 export function EmptyState() {
   const act = use(ActionContext);
   const prompts = [
-    t('transcript.emptyLooks'),
-    t('transcript.emptyUse'),
-    t('transcript.emptyIdeas'),
+    t('transcript.emptyAbilities'),
+    t('transcript.emptyIntroduction'),
+    t('transcript.emptyNextStep'),
   ];
   return (
     <div className="flex h-full flex-col items-center justify-center gap-4">
