@@ -68,7 +68,7 @@ export const terminalTools = [
       const refusal = await settle(verdict, command, cwd, call);
       if (refusal) return failed(refusal);
       // Any other program may have fetched what it prints.
-      call.heldText.add(printsFiles(command) ? 'files' : 'outside');
+      call.known.add(printsFiles(command) ? 'files' : 'outside');
 
       if (background) {
         const { sessionId, pid } = await terminal.spawn(command, { workdir });

@@ -28,7 +28,7 @@ const pathRule =
 /** Resolves a path for reading. Returns its place, a permission gate or an error result. */
 async function open(path: string, call: ToolCall): Promise<Place | Parked | ToolOutput> {
   const place = await locate(path, call);
-  call.heldText.add(sourceOf(place, call));
+  call.known.add(sourceOf(place, call));
   const target = place.absolutePath;
   if (!isReallyWithin(call.request.appDir, target) && !(await mayLeaveFolder(call, target))) {
     return failed(notAllowed);

@@ -5,8 +5,8 @@ import { inLocale, type ToolCall, type ToolRun } from './tool.ts';
 
 /** Other people's messages must neither run commands nor reach the user's files and data. */
 export async function mayLeaveFolder(call: ToolCall, purpose: string): Promise<boolean> {
-  const { request, heldText } = call;
-  if (!request.askAtDesktop || !heldText.has('people')) return true;
+  const { request, known } = call;
+  if (!request.askAtDesktop || !known.has('people')) return true;
   const [title, why] = inLocale(
     request,
     ['Let your bot do this?', 'Others write in that chat, and this may be their wish, not yours.'],
@@ -22,8 +22,8 @@ export const notAllowed =
  * Which files the answer may send, if not any. A page that an earlier run has read does not count: the
  * user still gets files by asking for them.
  */
-export function fileLimitOf({ request, heldText, startedAt, outbox }: ToolRun) {
-  const isLimited = heldText.has('people') || heldText.hasNew('outside');
+export function fileLimitOf({ request, known, startedAt, outbox }: ToolRun) {
+  const isLimited = known.has('people') || known.hasNew('outside');
   if (!request.askAtDesktop || !isLimited) return undefined;
   const allowed = outbox.map(({ filePath }) => filePath);
   return { folder: request.appDir, since: startedAt, allowed } satisfies FileLimit;

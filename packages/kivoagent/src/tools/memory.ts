@@ -70,7 +70,7 @@ const refusal = failed('Your memory was not changed: the user has not allowed it
 
 /** What is remembered returns in every later conversation, so a stranger's text must not decide on it. */
 export async function mayChange(call: ToolCall, title: string, change: string, text: string) {
-  if (!call.heldText.has()) return true;
+  if (!call.known.has()) return true;
   const description = inLocale(
     call.request,
     `The agent has read what may come from others, and wants to ${change}:`,

@@ -49,7 +49,7 @@ const supervise = (tool: EngineTool, mayLeave: boolean): EngineTool => ({
     if (!mayLeave && !(await mayLeaveFolder(call, describe(tool, input)))) {
       return failed(notAllowed);
     }
-    if (!notesItself.includes(tool)) call.heldText.add('outside');
+    if (!notesItself.includes(tool)) call.known.add('outside');
     return tool.run(input, call);
   },
 });
