@@ -426,6 +426,7 @@ export const CAPABILITIES = {
   'connector.feishu.im': {
     tier: 'bridge',
     id: 'host:connector.feishu.im',
+    asks: 'install',
     title: ['Feishu/Lark Messages', '飞书/Lark 消息'],
     description: ['Read and send Feishu/Lark messages', '读取和发送飞书/Lark 消息'],
   },

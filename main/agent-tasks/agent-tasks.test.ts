@@ -1,4 +1,4 @@
-import type { CatalogV1 } from '@kivostrell/model-catalog';
+import { type CatalogV1, setCatalogIfNewer } from '@kivostrell/model-catalog';
 import { startTree } from '@kivostrell/node-kit/process-tree';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { TaskParticipant } from '../../contracts/app-bridge/actions/agent-tasks.ts';
@@ -12,22 +12,19 @@ import {
   routeOf,
 } from './spawn-payload.ts';
 
-vi.mock('@kivostrell/model-catalog', async (original) => {
-  const provider = {
-    id: 'relay',
-    matchers: { hosts: ['api.relay.test'] },
-    protocols: [
-      {
-        protocol: 'openai-chat',
-        baseUrl: 'https://api.relay.test/v1',
-        path: '/v1/chat/completions',
-      },
-    ],
-    models: [{ id: 'listed', supportedProtocols: ['openai-chat'] }],
-  };
-  const getCatalog = () => ({ providers: [provider] }) as unknown as CatalogV1;
-  return { ...(await original<object>()), getCatalog };
-});
+const provider = {
+  id: 'relay',
+  matchers: { hosts: ['api.relay.test'] },
+  protocols: [
+    {
+      protocol: 'openai-chat',
+      baseUrl: 'https://api.relay.test/v1',
+      path: '/v1/chat/completions',
+    },
+  ],
+  models: [{ id: 'listed', supportedProtocols: ['openai-chat'] }],
+};
+setCatalogIfNewer({ data_version: 1, providers: [provider] } as unknown as CatalogV1, 'cloud');
 
 const direct: TaskParticipant = { agentId: 'd', cli: 'claude-code', model: 'listed' };
 

@@ -1,8 +1,7 @@
 // Which models a participant reaches without a command-line agent, and where.
 import { findModel, getCatalog, resolveEndpoint } from '@kivostrell/model-catalog';
 import type { TaskParticipant } from '../../contracts/app-bridge/actions/agent-tasks.ts';
-import { PROVIDER_KEY_VARIABLES } from '../../contracts/engine/model-keys.ts';
-import { ownValue } from '../../contracts/records.ts';
+import { keyVariablesOf } from '../../contracts/engine/model-keys.ts';
 
 interface ExternalDirectBackend {
   endpoint: string;
@@ -28,9 +27,7 @@ export function resolveExternalDirectBackend(modelId: string): ExternalDirectBac
   if (!provider) return undefined;
   const { baseUrl, path, endpointPath } = resolveEndpoint(provider, modelId, 'openai-chat');
   const url = joinEndpoint(baseUrl, endpointPath ?? path);
-  const names = ownValue(PROVIDER_KEY_VARIABLES, provider.id) ?? [
-    `${provider.id.toUpperCase().replace(/\W/g, '_')}_API_KEY`,
-  ];
+  const names = keyVariablesOf(provider.id);
   return {
     endpoint: url.href,
     apiKey: names.map((name) => process.env[name]).find(Boolean) ?? '',

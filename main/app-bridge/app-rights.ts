@@ -55,7 +55,8 @@ export function authorize(appId: string, action: string, definition: ActionDefin
 
 /**
  * The right that lets the app take an action, if the user has to agree to it first. Any other right that
- * opens the same action makes the question needless.
+ * opens the same action makes the question needless. An app from before capabilities existed holds none,
+ * and no import dialog has named one: it is asked about the least that the action takes.
  */
 export function findRightToConfirm(
   action: string,
@@ -65,7 +66,8 @@ export function findRightToConfirm(
   if (needsNoAnswer) return undefined;
   for (const rule of [findActionPolicy(action)?.anyOf ?? [], needs ?? []]) {
     const held = rule.filter((name) => capabilities.includes(name));
-    if (held.every(waitsForAnswer) && held[0]) return held[0];
+    const mustAsk = held.length > 0 ? held.every(waitsForAnswer) : rule.some(waitsForAnswer);
+    if (mustAsk) return held[0] ?? rule[0];
   }
   return undefined;
 }

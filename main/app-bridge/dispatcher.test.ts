@@ -165,7 +165,7 @@ test("a legacy app needs no declarations, but the user's denials and consent sti
   const { invoke } = startApp('old', manifest);
   const exec = () => invoke('shell.exec', { command: 'echo one && echo two' });
 
-  for (const action of ['fetch', 'ws.connect', 'fs.pick', 'auth.getSecret', 'kivoagent.chat']) {
+  for (const action of ['fetch', 'ws.connect', 'fs.pick', 'auth.getSecret']) {
     expect(await outcome(action, BRIDGE_PAYLOAD), action).toBe('served');
   }
   for (const action of ['host.network.fetch', 'clipboard.read', 'ws.listen']) {
@@ -178,14 +178,18 @@ test("a legacy app needs no declarations, but the user's denials and consent sti
     expect(await outcome(action, BRIDGE_PAYLOAD), action).toBe('PERMISSION_DENIED');
   }
 
-  const both = (await Promise.all([exec(), exec()])).map(({ __error }) => __error);
-  expect([...both, message.mock.calls.length]).toEqual([
-    'PERMISSION_DENIED',
-    'PERMISSION_DENIED',
-    1,
-  ]);
-  const question = { message: expect.stringContaining('“Clock (old)”') };
-  expect(message.mock.calls).toMatchObject([[question, undefined, expect.any(AbortSignal)]]);
+  const refused = [
+    await outcome('llm:complete', BRIDGE_PAYLOAD),
+    ...(await Promise.all([exec(), exec()])).map(({ __error }) => __error),
+    await outcome('kivoagent.chat', BRIDGE_PAYLOAD),
+  ];
+  expect(refused).toEqual(Array(4).fill('PERMISSION_DENIED'));
+  const question = (request: string) => [
+    { message: expect.stringMatching(`“Clock \\(old\\)” to .*${request}`) },
+    undefined,
+    expect.any(AbortSignal),
+  ];
+  expect(message.mock.calls).toMatchObject([question('your model'), question('run programs')]);
   getAppPermissions().reset('old');
   message.mockResolvedValue({ button: 0 });
   expect(await exec()).toMatchObject({ ok: true, stdout: 'one\ntwo\n' });

@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { keyVariablesOf, withoutModelKeys } from '../../contracts/engine/model-keys.ts';
 import type { StartConfig } from '../../contracts/ipc/engine.ts';
+import { shippedCatalog } from '../../testing/shipped-catalog.ts';
 import {
   configMatches,
   publicEnvModelConfig,
@@ -60,6 +62,17 @@ test('a route from the environment keeps its key in this process and supplies it
   });
   expect(withEnvironmentKey({ ...route, apiKey: '' }).apiKey).toBe('k');
   expect(withEnvironmentKey({ ...route, apiKey: '', baseUrl: 'http://evil' }).apiKey).toBe('');
+});
+
+test("a provider's own variable holds its key, which no other program gets to see", () => {
+  vi.stubEnv('KIVOSTRELL_MODEL_ID', 'm');
+  for (const { id } of shippedCatalog.providers) {
+    vi.stubEnv('KIVOSTRELL_MODEL_PROVIDER', id);
+    const [variable = ''] = keyVariablesOf(id);
+    vi.stubEnv(variable, `key of ${id}`);
+    expect(resolveEnvModelConfig()?.apiKey).toBe(`key of ${id}`);
+    expect(withoutModelKeys(process.env), id).not.toHaveProperty([variable]);
+  }
 });
 
 test('a DeepSeek route takes only DeepSeek models until the route itself changes', () => {

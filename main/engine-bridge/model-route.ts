@@ -1,8 +1,7 @@
 // The engine's model route: comparison, environment defaults, and validation of model-only changes.
 import { withoutEndSlashes } from '../../contracts/end-slashes.ts';
-import { PROVIDER_KEY_VARIABLES } from '../../contracts/engine/model-keys.ts';
+import { keyVariablesOf } from '../../contracts/engine/model-keys.ts';
 import type { PublicEnvModelConfig, StartConfig } from '../../contracts/ipc/engine.ts';
-import { ownValue } from '../../contracts/records.ts';
 
 /** Trailing slashes and absent values make no difference; everything else does. */
 export function configMatches(one: StartConfig, other: StartConfig): boolean {
@@ -27,11 +26,12 @@ export function resolveEnvModelConfig(): StartConfig | undefined {
     (readVariable('DEEPSEEK_API_KEY') ? 'deepseek' : undefined);
   if (!model || !provider) return undefined;
 
-  const ownVariables = ownValue(PROVIDER_KEY_VARIABLES, provider) ?? [];
   const config: StartConfig = {
     provider,
     model,
-    apiKey: readVariable('KIVOSTRELL_MODEL_API_KEY', ...ownVariables, 'ANTHROPIC_API_KEY') ?? '',
+    apiKey:
+      readVariable('KIVOSTRELL_MODEL_API_KEY', ...keyVariablesOf(provider), 'ANTHROPIC_API_KEY') ??
+      '',
   };
   const baseUrl = readVariable('KIVOSTRELL_MODEL_BASE_URL');
   const protocol = readVariable('KIVOSTRELL_MODEL_PROTOCOL');

@@ -3,13 +3,16 @@ import { randomUUID } from 'node:crypto';
 import type { LLMToolDefinition, ToolRouter, ToolRouterInvokeContext } from '@kivostrell/kivoagent';
 import { sendOutbound } from '@kivostrell/kivoagent/outbound';
 import { feishuActions } from '../../contracts/app-bridge/actions/feishu.ts';
+import { FEISHU_CAPABILITIES } from '../../contracts/app-bridge/capability-gateway.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { authorize } from '../app-bridge/app-rights.ts';
 import { nameOfApp } from '../app-home/app-name.ts';
+import { requireConsent } from '../app-views/require-consent.ts';
 import { findFeishuSupervisor, outbound } from '../feishu/entry.ts';
 import { requiredText, toToolResult } from './main-chat-tools.ts';
 
 const SEND = 'connectors.feishu.im.sendMessage';
+const SENDING_RIGHT = FEISHU_CAPABILITIES.im;
 
 const definition: LLMToolDefinition = {
   name: 'feishu_push_message',
@@ -35,7 +38,7 @@ export const pushToolRouter: ToolRouter = {
 
 function maySend(appId: string): boolean {
   try {
-    return authorize(appId, SEND, feishuActions[SEND]).includes('connector.feishu.im');
+    return authorize(appId, SEND, feishuActions[SEND]).includes(SENDING_RIGHT);
   } catch {
     return false;
   }
@@ -45,6 +48,7 @@ async function push({ appId, args: given, signal }: ToolRouterInvokeContext) {
   const args = isRecord(given) ? given : {};
   const target = { chatId: requiredText(args, 'chat_id') };
   const payload = { text: requiredText(args, 'text') };
+  await requireConsent({ appId }, SENDING_RIGHT);
   const sender = { appId, platformUserId: '', appName: nameOfApp(appId) };
   const channel = await outbound.load();
   const result = await sendOutbound(

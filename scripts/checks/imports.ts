@@ -10,7 +10,7 @@ interface Import {
 }
 
 const mayImport: Record<string, string[]> = {
-  contracts: ['packages'],
+  contracts: ['packages', 'resources'],
   main: ['contracts', 'packages'],
   src: ['contracts', 'packages'],
   'sdk-iframe': ['contracts', 'packages'],

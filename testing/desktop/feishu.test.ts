@@ -100,6 +100,7 @@ test('the owner reaches the agent from Feishu, an app uses the bot, and no secre
     onStatus(({ state }) => heard.push(state));
     void events.subscribe({ suppress: true });
   }`);
+  await desktop.answer('message-box', { button: 0 });
   expect(await connector('im.sendToOwner', { text: 'From the app' })).toEqual({
     ok: true,
     messageId: expect.any(String),

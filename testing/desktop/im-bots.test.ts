@@ -190,7 +190,7 @@ test('an app needs the user to bind or instruct the bot, and a chat’s click to
   const capabilities = ['auth', 'im', 'team_context'].map((name) => `connector.feishu.${name}`);
   capabilities.push('kivoagent_invoke');
   writeApp(desktop, APP_ID, { 'index.html': '<h1>Team</h1>' }, { capabilities });
-  await allowRights(desktop, APP_ID, 'kivoagent_invoke');
+  await allowRights(desktop, APP_ID, 'kivoagent_invoke', 'connector.feishu.im');
   const app = await openApp(desktop, APP_ID);
   const callWithAnswer = async (call: string, answer: 'allow' | 'deny') => {
     await desktop.answer('message-box', { button: answer === 'allow' ? 0 : 1 });

@@ -7,7 +7,6 @@ import type { KivoManifestV2 } from '../../../contracts/manifest/types.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { getAppViewManager } from '../../app-views/current-manager.ts';
 import { findReadyFramedPage } from '../../app-views/framed-pages.ts';
-import { requireConsent } from '../../app-views/require-consent.ts';
 import { AppProcesses, type SendEvent, STOP_GRACE_MS } from '../../host-process/app-processes.ts';
 import type { Launch } from '../../host-process/launch.ts';
 import {
@@ -74,9 +73,7 @@ function runProgram(request: ActionPayload<'host.process.spawn'>, call: BridgeCa
   });
 }
 
-/** The gateway lets legacy apps through to this undeclared, so the user is asked first. */
-async function runCommandLine(request: ActionPayload<'shell.exec'>, call: BridgeCall) {
-  await requireConsent(call, 'host.process.spawn');
+function runCommandLine(request: ActionPayload<'shell.exec'>, call: BridgeCall) {
   const shell =
     process.platform === 'win32'
       ? { command: 'cmd', args: ['/d', '/c', request.command] }
