@@ -4,10 +4,11 @@ import { globSync, readFileSync } from 'node:fs';
 import { extname } from 'node:path';
 import { type Token, tokenizer } from 'acorn';
 import { transformSync } from 'esbuild';
+import { cpuMsOf } from '../../testing/cpu-time.ts';
 
 /** The first shows those whose time grows even faster. */
 const LENGTHS = [1_000, 10_000];
-/** The time of a search that is known to grow with the square of the length. */
+/** The CPU time of a search that is known to grow with the square of the length. */
 const knownMs = Math.min(...[1, 2, 3].map(() => measure(/a+$/, `${'a'.repeat(10_000)}!`)));
 /** No pattern of ours takes more than a tenth, so that the verdict doesn't depend on the computer. */
 const MAX_MS = knownMs / 4;
@@ -41,17 +42,15 @@ function isSlow(described: string): boolean {
   return LENGTHS.some((length) =>
     units.some(([start, unit]) => {
       const text = `${start}${unit.repeat(length / unit.length)}\u0001`;
-      // Measured again, since another program may have had the processor.
+      // Measured again, since the first run may have compiled the pattern or collected garbage.
       return [1, 2, 3].every(() => measure(pattern, text) > MAX_MS);
     }),
   );
 }
 
 function measure(pattern: RegExp, text: string): number {
-  const startedAt = performance.now();
   pattern.lastIndex = 0;
-  text.replace(pattern, '');
-  return performance.now() - startedAt;
+  return cpuMsOf(() => text.replace(pattern, ''));
 }
 
 /** What the pattern looks for and what its parts take, for texts that repeat it. */

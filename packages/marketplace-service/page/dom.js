@@ -55,7 +55,10 @@ export function statusLine() {
     element.className = `status ${kind}`;
     element.textContent = text;
   };
-  return { element, show };
+  /** What the user has declined is no failure. */
+  const showFailure = ({ message }) =>
+    show(message === 'cancelled' ? '' : t('failed', message), 'error');
+  return { element, show, showFailure };
 }
 
 /** Makes a listener that runs `work` once at a time and shows its failure in `status`. */
@@ -71,7 +74,7 @@ export function action(status, work) {
     try {
       await work();
     } catch (error) {
-      status.show(error.message === 'cancelled' ? '' : t('failed', error.message), 'error');
+      status.showFailure(error);
     } finally {
       isBusy = false;
       control.ariaDisabled = null;

@@ -96,8 +96,10 @@ function branchCard(family, { variant, releases, permissions }, installed) {
 const releaseLabel = ({ version, created_at }) =>
   `v${version} · ${new Date(created_at).toLocaleDateString(document.documentElement.lang)}`;
 
-/** By release id: the installs that run, and those that have failed while nobody was looking. */
+/** By release id, the installs that run. They go on while the user is on another page. */
 const installs = new Map();
+/** By release id, the errors of the last attempts, since nobody may have been looking. */
+const failures = new Map();
 
 /** `copy` is the installed app that follows this variant, if there is one. */
 function installControl({ family_id }, { variant_id }, release, copy) {
@@ -114,8 +116,13 @@ function installControl({ family_id }, { variant_id }, release, copy) {
   }
 
   function start() {
+    failures.delete(release_id);
     const target = { family_id, variant_id, release_id, artifact_sha256, version };
-    const installing = bridge.installRelease({ ...target, manifest_app_id }).then(orThrow);
+    const installing = bridge
+      .installRelease({ ...target, manifest_app_id })
+      .then(orThrow)
+      .finally(() => installs.delete(release_id));
+    installing.catch((error) => failures.set(release_id, error));
     installs.set(release_id, installing);
     return installing;
   }
@@ -126,10 +133,6 @@ function installControl({ family_id }, { variant_id }, release, copy) {
     bar.hidden = false;
     try {
       appId = (await (installs.get(release_id) ?? start())).app_id;
-      installs.delete(release_id);
-    } catch (error) {
-      if (button.isConnected && !document.hidden) installs.delete(release_id);
-      throw error;
     } finally {
       unsubscribe();
       bar.hidden = true;
@@ -141,6 +144,7 @@ function installControl({ family_id }, { variant_id }, release, copy) {
   const onclick = action(status, () => (appId ? bridge.openApp(appId) : install()));
   const label = t(appId ? 'open' : copy ? 'update' : 'install');
   const button = h('button', { class: 'primary', onclick }, label);
+  if (!appId && failures.has(release_id)) status.showFailure(failures.get(release_id));
   // Once the page is shown, go on with the install that was started on an earlier visit.
   setTimeout(() => !appId && installs.has(release_id) && button.isConnected && button.click());
   return { button, feedback: [bar, status.element] };
