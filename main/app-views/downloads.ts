@@ -16,22 +16,25 @@ const reservedPaths = new Set<string>();
 
 export function chooseDownloadPath(download: Download, appId: string): string {
   const name = sanitizeDownloadFilename(download.suggestedName);
-  if (!isUnattended(appId)) return reserveDownloadPath(download, name);
+  if (!isUnattended(appId)) return reserveDownloadPath(download, name, '[KivoAppView] download');
   // A test's clicks must not fill the user's folder. The self-test looks for output here.
   const folder = join(appFilesDir(appId), 'test-downloads');
   mkdirSync(folder, { recursive: true });
   return join(folder, limitBytes(name));
 }
 
-/** A free path in the downloads folder, taken until the download ends. `name` must be sanitized. */
-export function reserveDownloadPath(download: Download, name: string): string {
+/**
+ * A free path in the downloads folder, taken until the download ends. `name` must be sanitized. The line
+ * that logs the end begins with `logTag`.
+ */
+export function reserveDownloadPath(download: Download, name: string, logTag: string): string {
   const folder = getDownloadsFolder();
   mkdirSync(folder, { recursive: true });
   const path = resolveCollisionFreePath(folder, limitBytes(name));
   reservedPaths.add(path);
   download.once('done', ({ state }) => {
     reservedPaths.delete(path);
-    console.log(`[will-download] ${state}: ${basename(path)}`);
+    console.log(`${logTag} ${state}: ${basename(path)}`);
   });
   return path;
 }

@@ -53,7 +53,7 @@ test('a download with a long Chinese name can be stored, and keeps its type', as
   vi.stubEnv('XDG_DOWNLOAD_DIR', await useTemporaryUserData());
   const download = { once: () => {} } as unknown as Download;
   const name = sanitizeDownloadFilename(`${'季度报告'.repeat(40)}.pdf`);
-  const [path, second] = [name, name].map((one) => reserveDownloadPath(download, one));
+  const [path, second] = [name, name].map((one) => reserveDownloadPath(download, one, '[test]'));
   for (const one of [path, second]) writeFileSync(one ?? '', '');
   expect(path).toMatch(/告.*\.pdf$/);
   expect(second).toMatch(/ \(1\)\.pdf$/);

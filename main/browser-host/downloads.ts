@@ -37,7 +37,7 @@ export function installWillDownloadHandler(
     const source = opener ?? tab;
     if (source && !(await source.wishes.allowsDownload())) return undefined;
     const name = sanitizeFileName(download.suggestedName || `download-${Date.now()}`);
-    const path = reserveDownloadPath(download, name);
+    const path = reserveDownloadPath(download, name, '[will-download]');
     if (source) reportDownload(source, download, path);
     return path;
   });

@@ -60,7 +60,7 @@ export class InferenceGateway {
     const day = `${appId}:${new Date().toISOString().slice(0, 10)}`;
     const currentDailyTokens = this.#usage.get(day) ?? 0;
     const decision = { appId, plane: 'ai', policyVersion: 'runtime-v2.3-llm-budget' } as const;
-    const inputs = { trustLevel, estimatedTokens, perRunBudget, dailyBudget, chainId };
+    const inputs = { trustLevel, estimatedTokens, perRunBudget, dailyBudget };
 
     if (estimatedTokens > perRunBudget || currentDailyTokens + estimatedTokens > dailyBudget) {
       const rejectReason = 'BUDGET_EXCEEDED';
@@ -68,7 +68,7 @@ export class InferenceGateway {
         ...decision,
         verdict: 'deny',
         rejectReason,
-        inputs: { ...inputs, currentDailyTokens },
+        inputs: { ...inputs, currentDailyTokens, chainId },
       });
       return { ok: false, decisionId, rejectReason };
     }
@@ -80,6 +80,7 @@ export class InferenceGateway {
         promptChars: request.prompt.length,
         hasSystemContext: !!request.systemContext,
         hasAppData: !!request.appData,
+        chainId,
       },
     });
     const answer = await callModel();
