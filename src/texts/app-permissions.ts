@@ -72,4 +72,6 @@ export const permissionLabels = defineTexts({
   geolocation: { en: 'Location', zh: '位置' },
   notifications: { en: 'Notifications', zh: '通知' },
   midi: { en: 'MIDI devices', zh: 'MIDI 设备' },
+  sqlite: { en: 'SQLite database', zh: 'SQLite 数据库' },
+  websocket: { en: 'WebSocket', zh: 'WebSocket' },
 });
