@@ -64,7 +64,10 @@ export const appPermissionTexts = defineTexts({
   },
 });
 
-/** What a browser-style app declares for the sites in its tabs, and the switch of an app's own agent. */
+/**
+ * What has no record of its own: the site permissions of browser-style apps, names that older apps declare,
+ * and the switch of an app's own agent.
+ */
 export const permissionLabels = defineTexts({
   app_agent_chat: { en: 'In-app agent chat', zh: '应用内 Agent 聊天' },
   'clipboard-read': { en: 'Read the clipboard', zh: '读取剪贴板' },

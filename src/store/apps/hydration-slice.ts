@@ -1,6 +1,7 @@
 // Fills the registry from local storage at start-up, and keeps that copy current from then on.
 import type { StateCreator } from 'zustand';
 import { isSdkDraftAppId } from '../../../contracts/package/draft-app-id.ts';
+import { readPreference, writePreference } from '../ui/preferences.ts';
 import { useUIStore } from '../ui/ui-store.ts';
 import { appIdOf, type KivoAppEntry } from './app-entry.ts';
 import { readLists, tombstones, writeChangedLists } from './app-storage.ts';
@@ -14,6 +15,9 @@ import {
 } from './transcript-links.ts';
 
 const DRAFT_AGE_LIMIT_MS = 604_800_000;
+/** Of the documents that new users get. Raise it with them. */
+const KIVO_DOC_VERSION = '1';
+const DOC_VERSION_KEY = 'kivostrell-doc-version';
 
 export interface HydrationSlice {
   hydrated: boolean;
@@ -45,8 +49,16 @@ export const createHydrationSlice: StateCreator<AppStoreState, [], [], Hydration
     });
     writeChangedLists(get(), stored);
     store.subscribe(writeChangedLists);
+    checkDocVersion();
   },
 });
+
+function checkDocVersion(): void {
+  const known = readPreference(DOC_VERSION_KEY);
+  if (known === KIVO_DOC_VERSION) return;
+  if (known) console.log('[app-store] the onboarding pack needs a refresh:', KIVO_DOC_VERSION);
+  writePreference(DOC_VERSION_KEY, KIVO_DOC_VERSION);
+}
 
 function restoreApps(stored: KivoAppEntry[]): KivoAppEntry[] {
   const supersededIds = new Set(listTranscriptAliases().map(({ draftId }) => draftId));
