@@ -11,6 +11,7 @@ import type {
 import type { BrowserTabEvent, TabChange } from '../../contracts/browser/tabs.ts';
 import { chooseLocale } from '../../contracts/texts/choose-locale.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
+import { openOutside } from '../app-views/page/page-events.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { buildPageMenu } from './context-menu.ts';
@@ -200,6 +201,9 @@ export class TabGroup implements TabOwner {
     tab.watchInput(page);
     page.setShortcuts(this.#shortcuts);
     page.handlePopup((request) => this.#openWindow(tab, request));
+    page.on('program-link', ({ url, isByUser }) => {
+      if (isByUser) openOutside(this.shell.appId, url, 'link');
+    });
     page.on('context-menu', (request) => {
       const { locale } = getAppViewManager()?.contexts.get(this.shell.appId) ?? {};
       const openTab = (url: string) => this.#openTab(tab, url).navigate(url);

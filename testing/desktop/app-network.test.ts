@@ -148,6 +148,7 @@ test('nothing gets out of an app that its user has not allowed', async () => {
       await expect.poll(() => run(state).catch(() => '')).toBe('undefineddraft');
       // Each change reloads the page. This load ends after theirs, which would cut off what follows.
       await openApp(desktop, appId);
+      await run(`location.assign('mailto:a@example.com'); 0`);
     }
     if (app !== 'free') {
       const payload = { ...BRIDGE_PAYLOAD, url: `http://${address}/${app}/bridge` };
@@ -188,5 +189,6 @@ test('nothing gets out of an app that its user has not allowed', async () => {
 
   const links = (await desktop.asked()).map(({ options }) => String(options));
   expect(links).toContain('https://popup.plain.public.test/');
+  expect(links).toContain('mailto:a@example.com');
   expect(links.filter((url) => /off|\/plain\//.test(url))).toEqual([]);
 });

@@ -109,10 +109,11 @@ test('a page gets its context after every load, keeps its state, and stays in it
   });
   await expect.poll(seen).toMatchObject({ ...context, 'theme-request': { mode: 'light' } });
 
-  await page.evaluate(`window.kept = 1; location.href = 'https://example.com/away'`);
-  await expect
-    .poll(async () => JSON.stringify(await desktop.asked()))
-    .toContain('https://example.com/away');
+  await page.evaluate('window.kept = 1');
+  for (const url of ['https://example.com/away', 'mailto:a@example.com?subject=Hi', 'tel:+4912']) {
+    await page.evaluate(`location.href = '${url}'`);
+    await expect.poll(async () => JSON.stringify(await desktop.asked())).toContain(url);
+  }
   await desktop.call('appViewHide');
   expect(await stateOf(appId)).toMatchObject({ appRevision: '1', location: { kind: 'suspended' } });
   expect(await desktop.call('appViewShow', appId)).toEqual({ ok: false });

@@ -30,9 +30,9 @@ export function connectToShell(settings: FrameSettings, after: typeof afterPage)
     removeEventListener('pagehide', end);
     addEventListener('pagehide', end);
   });
-  // As in a view, the page stays among its own files, and links to the web open outside.
+  // As in a view, the page stays among its own files, and all other links open outside.
   const leadsOut = (url: string) =>
-    /^(?:https?|mailto):/.test(url) && new URL(url).origin !== location.origin;
+    !/^(?:about|blob|data|file|javascript):/.test(url) && new URL(url).origin !== location.origin;
   const openLink = (event: MouseEvent) => {
     const link = event.composedPath().find((one) => one instanceof HTMLAnchorElement);
     if (!link || event.defaultPrevented || !leadsOut(link.href)) return;

@@ -8,7 +8,7 @@ import type { AppViewEntry } from '../view-entry.ts';
 /** A page that is reported as hung gets this much longer to answer. */
 const HANG_GRACE_MS = PAGE_TIMEOUT_MS / 2;
 
-/** Starts a recovery when the view's page crashes, disappears or hangs. */
+/** Starts a recovery when the view's page crashes, disappears, hangs or ends on an error page. */
 export function watchForLoss(manager: KivoAppViewManager, entry: AppViewEntry): ViewCompanion {
   const { appId, page, wcSafe } = entry;
   let graceTimer: NodeJS.Timeout | undefined;
@@ -45,6 +45,10 @@ export function watchForLoss(manager: KivoAppViewManager, entry: AppViewEntry): 
     }, HANG_GRACE_MS);
   });
   wcSafe.on('responsive', () => clearTimeout(graceTimer));
+  wcSafe.on('load-failed', ({ url, code, isTopFrame }) => {
+    if (!isTopFrame || code === 'ERR_ABORTED' || manager.loader.isLoading(appId)) return;
+    manager.loader.replaceFailedPage(entry, url, new Error(code)).catch(() => {});
+  });
   const stopWatching = page.watchForHangs(PAGE_TIMEOUT_MS);
 
   return {

@@ -155,6 +155,15 @@ export class AppLoader {
     });
   }
 
+  /** For a page that has left for an address that does not load. The user can return from there. */
+  async replaceFailedPage(entry: AppViewEntry, target: string, error: Error): Promise<void> {
+    await this.#enqueue(entry.appId, async (signal) => {
+      if (!this.#manager.isCurrent(entry)) return;
+      entry.source = undefined;
+      await this.#showErrorPage(entry.appId, target, error, signal);
+    });
+  }
+
   #enqueue<T>(appId: string, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
     const queue = this.#queues.get(appId) ?? {
       idle: Promise.resolve(),

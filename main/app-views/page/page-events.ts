@@ -21,7 +21,7 @@ const LINK_PERIOD_MS = 30_000;
 /** The times of the latest attempts. Refused ones count too, so that a loop stays refused. */
 const linkTimes = new Map<string, number[]>();
 
-/** The page stays among its app's files; web and mail links open outside. */
+/** The page stays among its app's files; links to the web and to other programs open outside. */
 export function guardNavigation({ appId, page }: AppViewEntry): void {
   page.decideNavigation((url) => {
     if (isAddressOfApp(appId, url)) return true;
@@ -32,6 +32,7 @@ export function guardNavigation({ appId, page }: AppViewEntry): void {
     return false;
   });
   page.handlePopup(({ url }) => openOutside(appId, url, 'new window'));
+  page.on('program-link', ({ url }) => openOutside(appId, url, 'link'));
 }
 
 export function captureConsole({ appId, page, wcSafe }: AppViewEntry): void {
@@ -65,15 +66,18 @@ function isOpeningTooMany(appId: string): boolean {
   return times.length > MAX_LINKS_PER_PERIOD && now - (times[0] ?? 0) < LINK_PERIOD_MS;
 }
 
-function mayReach(appId: string, url: string): boolean {
+/** A calendar's address is a web address, to which its program connects. */
+function mayReach(appId: string, address: string): boolean {
+  const url = address.replace(/^webcal/i, 'http');
+  if (!/^http/i.test(url)) return true;
   const { isOff, capabilities } = networkRightsOf(appId, resolveServedFolder(appId));
   return !isOff && !shouldBlockNetworkRequest(url, capabilities).blocked;
 }
 
 /** A page can navigate without a click, so that an address could carry its data out. */
 export function openOutside(appId: string, url: string, reason: string): void {
-  if (!/^(?:https?|mailto):/i.test(url) || isUnattended(appId)) return;
-  if (/^http/i.test(url) && !mayReach(appId, url)) return;
+  if (!/^(?:https?|mailto|tel|sms|geo|webcals?):/i.test(url) || isUnattended(appId)) return;
+  if (!mayReach(appId, url)) return;
   if (isOpeningTooMany(appId)) {
     console.warn(`[KivoAppView] ${reason} from ${appId} refused: it opens too many links`);
     return;

@@ -376,6 +376,8 @@ export interface PageEvents {
   /** The user has pressed a mouse button, or touched the page. */
   'pointer-down': undefined;
   'context-menu': ContextMenuRequest;
+  /** A link that only another program can open, such as `mailto:`. The page stays. */
+  'program-link': Pick<PopupRequest, 'url' | 'isByUser'>;
   'zoom-changed': number;
   /** The last event, emitted while `findPage` still finds the page. */
   destroyed: undefined;

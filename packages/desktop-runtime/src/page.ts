@@ -732,6 +732,8 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     } else if (kind === 'context-menu') {
       this.onPointer?.(detail.x * this.zoomFactor, detail.y * this.zoomFactor);
       this.emit('context-menu', detail);
+    } else if (kind === 'program-link') {
+      this.emit('program-link', { url: detail, isByUser: this.#gestures.take(detail) });
     } else if (kind === 'language') this.onLanguage?.(detail);
     else if (kind === 'bridge-failed') this.emit('bridge-failed', detail);
     else if (kind === 'title') {

@@ -14,6 +14,7 @@ export type FrameNotice =
   | { kind: 'pointer-down'; detail: undefined }
   | { kind: 'accelerator'; detail: number }
   | { kind: 'context-menu'; detail: ContextMenuRequest }
+  | { kind: 'program-link'; detail: string }
   | { kind: 'title'; detail: string }
   | { kind: 'language'; detail: string }
   | { kind: 'bridge-failed'; detail: { message: string; stack?: string } };

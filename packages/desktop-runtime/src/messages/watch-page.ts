@@ -21,6 +21,13 @@ export function watchPage(
     addEventListener(type, () => notice('focus', document.hasFocus()));
   }
   addEventListener('pagehide', () => notice('gone', undefined));
+  // The browser has no page for an address like "tel:…", and would show an error in place of this one.
+  navigation?.addEventListener('navigate', (event) => {
+    const { url } = event.destination;
+    if (/^(?:https?|about|blob|data|file|javascript):/.test(url) || !event.cancelable) return;
+    event.preventDefault();
+    notice('program-link', url);
+  });
   const reportPointer = (event: Event) => event.isTrusted && notice('pointer-down', undefined);
   addEventListener('pointerdown', reportPointer, { capture: true, passive: true });
   // The page may show its own menu.
