@@ -1,13 +1,12 @@
 import type { Failure } from './index.ts';
 import { call, on } from './rows.ts';
 
-/** An approval request is denied when it goes unanswered for this long. */
-export const APPROVAL_TIMEOUT_MS = 60_000;
-
 /** `once` for this call, `session` also for later calls of the same program. */
 export type CommandApprovalDecision = 'once' | 'session' | 'deny';
 
 export interface CommandApprovalCalls {
+  /** The question is on the screen. Only now does the time for an answer begin. */
+  'command-approval:shown': (reqId: string) => void;
   'command-approval:respond': (answer: {
     reqId: string;
     decision: CommandApprovalDecision;
@@ -17,6 +16,8 @@ export interface CommandApprovalCalls {
 export interface CommandApprovalPushes {
   /** Without a title, it is about a command. */
   'command-approval:request': { reqId: string; displayLine: string; title?: string };
+  /** Nobody waits for the answer any more. */
+  'command-approval:closed': { reqId: string };
 }
 
 declare module './index.ts' {
@@ -27,6 +28,8 @@ declare module './index.ts' {
 export const commandApprovalApi = {
   commandApproval: {
     onRequest: on('command-approval:request', 'ignore'),
+    onClosed: on('command-approval:closed', 'ignore'),
+    shown: call('command-approval:shown'),
     respond: call('command-approval:respond'),
   },
 };

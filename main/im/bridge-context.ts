@@ -116,17 +116,21 @@ async function inFolderOfGroup(request: RunRequest): Promise<RunRequest> {
 /** What the user has allowed until the program ends, by conversation. */
 const allowed = new Set<string>();
 
-/** After a first no, the run's other questions are not asked: the user may be away, and each takes a minute. */
+/**
+ * After a first no, or none at all, the run's other questions are not asked: the user may be away, and
+ * each takes a minute.
+ */
 function createQuestioner(sessionId = ''): NonNullable<RunRequest['askAtDesktop']> {
-  let isRefused = false;
+  let asksNoMore = false;
   return async ({ title, description }) => {
     const key = JSON.stringify([sessionId, title, description]);
     if (allowed.has(key)) return true;
-    if (isRefused) return false;
-    const decision = await requestCommandApprovalFromRenderer(replaceInvisible(description), title);
+    if (asksNoMore) return undefined;
+    const question = { title, displayLine: replaceInvisible(description) };
+    const decision = await requestCommandApprovalFromRenderer(question);
     if (decision === 'session') allowed.add(key);
-    isRefused = decision === 'deny';
-    return !isRefused;
+    asksNoMore = !decision || decision === 'deny';
+    return decision && decision !== 'deny';
   };
 }
 

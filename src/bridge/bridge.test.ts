@@ -14,6 +14,7 @@ import { setBeingCreated } from '../store/authoring/creations.ts';
 import { bumpConfigVersion, useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useBuildProgress } from '../store/build-progress.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
+import type { ActiveGateData } from '../store/ui/gate-slice.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import { sendActionResponse } from './action-response.ts';
 import type { PersistedRuns } from './persisted-runs.ts';
@@ -26,11 +27,12 @@ const main = 'kivoagent-1';
 const requests: KivoAgentRunRequest[] = [];
 const approvals: [string, boolean][] = [];
 let onEvent: (event: RoutedAgentEvent) => void = () => {};
-const commandAnswers: object[] = [];
+const shownCommands: string[] = [];
 const rejoined: string[] = [];
 let breakConnection = () => {};
 let emitHealth: (change: HealthChangeEvent) => void = () => {};
 let askForCommand: (request: CommandApprovalPushes['command-approval:request']) => void = () => {};
+let closeCommand: (request: CommandApprovalPushes['command-approval:closed']) => void = () => {};
 
 vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => {}, removeItem: () => {} });
 vi.stubGlobal('desktopAPI', {
@@ -50,7 +52,11 @@ vi.stubGlobal('desktopAPI', {
       askForCommand = listener;
       return () => {};
     },
-    respond: async (answer: object) => void commandAnswers.push(answer),
+    onClosed: (listener: typeof closeCommand) => {
+      closeCommand = listener;
+      return () => {};
+    },
+    shown: async (reqId: string) => void shownCommands.push(reqId),
   },
   onAppHealthChanged: (listener: typeof emitHealth) => {
     emitHealth = listener;
@@ -329,23 +335,46 @@ test("a stop ends the chat's build, but not a creation in the app builder", asyn
   clearSession();
 });
 
-test('a confirmation that is displaced before its answer is declined', async () => {
-  const { setActiveGate, markGateResponded } = useUIStore.getState();
+test('a confirmation that the agent has moved on from is declined', async () => {
+  const { markGateResponded } = useUIStore.getState();
   const ask = (toolUseId: string) => emit(requests[0], { type: 'confirm_request', toolUseId });
   await sendMessage('Clean up', main);
-  ask('c1');
-  setActiveGate({ id: 'c1', type: 'confirm', title: '', options: [] });
-  askForCommand({ reqId: 'r0', displayLine: 'make' });
-  expect(approvals, 'by another gate').toEqual([['c1', false]]);
   ask('c2');
   markGateResponded('c3', 'an answer from another conversation');
   ask('c3');
-  expect(approvals.slice(1), 'by the next confirmation').toEqual([['c2', false]]);
+  expect(approvals).toEqual([['c2', false]]);
   expect(useKivoAgentBridge.getState().activeGateId).toBe('c3');
   expect(useUIStore.getState().respondedGates).not.toHaveProperty('c3');
   markGateResponded('p1', 'an answer from another conversation');
   emit(requests[0], { type: 'permission_request', permissionId: 'p1' });
   expect(useUIStore.getState().respondedGates).not.toHaveProperty('p1');
+});
+
+test('no question answers another: each is shown in its turn, and its time begins then', async () => {
+  const { askInTurn, markGateResponded, clearActiveGate } = useUIStore.getState();
+  const gate = (type: ActiveGateData['type'], id: string) => ({ id, type, title: '', options: [] });
+  const active = () => useUIStore.getState().activeGate?.id;
+  await sendMessage('Clean up', main);
+  askInTurn(gate('confirm', 'c1'));
+  askForCommand({ reqId: 'r1', displayLine: 'make' });
+  expect([active(), shownCommands]).toEqual(['c1', []]);
+  markGateResponded('c1', 'Yes');
+  clearActiveGate();
+  expect([active(), shownCommands]).toEqual(['r1', ['r1']]);
+  // A bot's question outlives the user's run.
+  emit(requests[0], ended('Done'));
+  await vi.waitFor(() => expect(runs.current).toBeNull());
+  await sendMessage('Thanks', main);
+  expect(active()).toBe('r1');
+  closeCommand({ reqId: 'r1' });
+  expect(active()).toBeUndefined();
+  // An offer can stay open for days, and gives way meanwhile.
+  askInTurn(gate('pause', 'p1'));
+  askForCommand({ reqId: 'r2', displayLine: 'make' });
+  expect(active()).toBe('r2');
+  closeCommand({ reqId: 'r2' });
+  const { respondedGates } = useUIStore.getState();
+  expect([active(), respondedGates.p1]).toEqual(['p1', undefined]);
 });
 
 test('the next message answers an open question, also when its run has ended', async () => {
@@ -374,20 +403,6 @@ test('a queued message closes an open question without answering it', async () =
   emit(requests[1], ended('Red it is'));
   await sendMessage('Thanks', main);
   await vi.waitFor(() => expect(requests[2]?.message).toBe('Thanks'));
-});
-
-test('a command approval is denied when another replaces it, and closes after a minute', () => {
-  vi.useFakeTimers();
-  askForCommand({ reqId: 'r1', displayLine: 'make' });
-  vi.advanceTimersByTime(30_000);
-  askForCommand({ reqId: 'r2', displayLine: 'make install' });
-  expect(commandAnswers.at(-1)).toEqual({ reqId: 'r1', decision: 'deny' });
-  const gate = () => useUIStore.getState().activeGate;
-  vi.advanceTimersByTime(30_000);
-  expect(gate()).toMatchObject({ id: 'r2', type: 'command-approval', detail: ['make install'] });
-  vi.advanceTimersByTime(30_000);
-  expect(gate()).toBeNull();
-  vi.useRealTimers();
 });
 
 test('repairs of one app go out together before queued runs, twice at most', async () => {

@@ -94,7 +94,7 @@ async function recoverBuild(run: PendingRun, appId: string): Promise<boolean> {
 function showRetryGate({ appId, agentId, op }: PendingRun, reason?: 'timeout'): void {
   const title = t(reason === 'timeout' ? 'bridge.buildTimedOut' : 'bridge.buildFailed');
   useBuildProgress.getState().setError('kivoagent', appId, title, agentId);
-  useUIStore.getState().setActiveGate({
+  useUIStore.getState().askInTurn({
     id: `retry-${appId}`,
     type: 'pause',
     title,

@@ -28,11 +28,3 @@ export function takeQuestionOf(agentId: string) {
   set({ pendingInputRequest: null, pausedForUser: false });
   return pendingInputRequest;
 }
-
-/** A displaced confirmation card never comes back, so its run must not keep waiting for it. */
-export function declineDisplacedConfirmations(): void {
-  useUIStore.subscribe(({ activeGate: next }, { activeGate: previous, respondedGates }) => {
-    if (previous?.type !== 'confirm' || !next || next.id === previous.id) return;
-    if (!(previous.id in respondedGates)) confirmAction(previous.id, false);
-  });
-}

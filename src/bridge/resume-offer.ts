@@ -12,7 +12,7 @@ export function offerResume(
 ): void {
   useKivoAgentBridge.setState({ resumableAppId: appId });
   useChatStore.getState().save();
-  useUIStore.getState().setActiveGate({
+  useUIStore.getState().askInTurn({
     id: `resume-${appId}`,
     type: 'pause',
     title: t('bridge.runInterrupted'),

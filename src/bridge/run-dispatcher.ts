@@ -103,7 +103,7 @@ export class RunDispatcher {
     this.pausedAppId = '';
     set({ resumableAppId: null, pausedForUser: false, pendingInputRequest: null });
     dropBuildSession();
-    useUIStore.getState().clearActiveGate();
+    closeGatesOfRun();
   }
 
   /** Ends the current run and starts a repair or else a queued run. True when one follows. */
@@ -132,8 +132,7 @@ export class RunDispatcher {
       contextPct: 0,
     });
     // Its answer would go to the next conversation.
-    const { activeGate, clearActiveGate } = useUIStore.getState();
-    if (activeGate?.meta?.agentId === MAIN_CHAT_BUCKET) clearActiveGate();
+    useUIStore.getState().closeGates(({ meta }) => meta?.agentId === MAIN_CHAT_BUCKET);
   }
 
   pauseForUser(appId: string): void {
@@ -189,7 +188,7 @@ export class RunDispatcher {
 
   private start(pending: PendingRun): void {
     const { appId, op, agentId } = pending;
-    useUIStore.getState().clearActiveGate();
+    closeGatesOfRun();
     // The next message closes an open question, even if it was queued before the question came.
     takeQuestionOf(agentId);
     const run = this.track(pending);
@@ -332,6 +331,10 @@ export class RunDispatcher {
     chat().save();
   }
 }
+
+/** A program or a bot may be asking too. The main process withdraws what the run's programs ask. */
+const closeGatesOfRun = () =>
+  useUIStore.getState().closeGates(({ type }) => type !== 'command-approval');
 
 /** Errors cross the process border as text, with their code in front. */
 const hasCode = (error: unknown, code: string) => messageOf(error).startsWith(`${code}:`);

@@ -6,7 +6,6 @@ import { initCommandApprovalListener } from './command-approval-listener.ts';
 import { initDebugTriggerListener } from './debug-trigger-listener.ts';
 import { initListener } from './event-listener.ts';
 import { readPersistedRuns, writePersistedRuns } from './persisted-runs.ts';
-import { declineDisplacedConfirmations } from './questions.ts';
 import { runs, sendKivoAgentFeedback } from './run-dispatch.ts';
 import { initScheduledTaskListener } from './scheduled-tasks.ts';
 import { sendWaitingMessages } from './send-message.ts';
@@ -17,7 +16,6 @@ export function startBridge(): void {
   initScheduledTaskListener();
   initAppHealthListener(sendKivoAgentFeedback);
   initDebugTriggerListener(sendKivoAgentFeedback);
-  declineDisplacedConfirmations();
 }
 
 /**

@@ -237,8 +237,7 @@ export const useBuildProgress = create<BuildProgressState>()((set, get) => {
 
 /** The question must not outlive the pause that it belongs to. */
 function closePauseGate(appId: string): void {
-  const { activeGate, clearActiveGate } = useUIStore.getState();
-  if (activeGate?.id === pauseGateId(appId)) clearActiveGate();
+  useUIStore.getState().closeGates(({ id }) => id === pauseGateId(appId));
 }
 
 async function notifyStallTimeout({ agentId }: BuildSession, minutes: number): Promise<void> {

@@ -1,59 +1,84 @@
-// Asks the user whether a program may run. One prompt at a time; a timeout counts as denial.
+// Asks the user whether a program may run. One prompt at a time.
 import { randomUUID } from 'node:crypto';
-import {
-  APPROVAL_TIMEOUT_MS,
-  type CommandApprovalDecision,
+import type {
+  CommandApprovalDecision,
+  CommandApprovalPushes,
 } from '../../../contracts/ipc/command-approval.ts';
 import { isOneOf } from '../../../contracts/records.ts';
 import { getMainWindow } from '../../core/main-window.ts';
 import { pushToShell } from '../../ipc/push.ts';
-import { handle } from '../../ipc/registry.ts';
+import { handle, handleOrReject } from '../../ipc/registry.ts';
+
+type Question = Omit<CommandApprovalPushes['command-approval:request'], 'reqId'>;
+
+const APPROVAL_TIMEOUT_MS = 60_000;
+/** Another question can stand in the prompt's place until the user comes back. */
+const PLACE_TIMEOUT_MS = 10 * 60_000;
 
 const decisions: readonly CommandApprovalDecision[] = ['once', 'session', 'deny'];
-const pending = new Map<string, (decision: CommandApprovalDecision) => void>();
+const pending = new Map<
+  string,
+  { settle(decision: CommandApprovalDecision): void; noteShown(): void }
+>();
 let lastPrompt: Promise<unknown> = Promise.resolve();
 
-/** Never throws: any error counts as denial. */
+/**
+ * Never throws. Undefined if nobody has answered, which allows nothing but is not the user's no either.
+ * An aborted signal withdraws the question.
+ */
 export function requestCommandApprovalFromRenderer(
-  displayLine: string,
-  title?: string,
-): Promise<CommandApprovalDecision> {
-  const answer = lastPrompt.then(() => promptUser(displayLine, title));
+  question: Question,
+  signal?: AbortSignal,
+): Promise<CommandApprovalDecision | undefined> {
+  const answer = lastPrompt.then(() => promptUser(question, signal));
   lastPrompt = answer;
   return answer;
 }
 
-async function promptUser(displayLine: string, title?: string): Promise<CommandApprovalDecision> {
+async function promptUser(
+  question: Question,
+  signal?: AbortSignal,
+): Promise<CommandApprovalDecision | undefined> {
   const window = getMainWindow();
-  if (!window) return 'deny';
+  if (!window || signal?.aborted) return undefined;
   const reqId = `cmd-approval-${randomUUID()}`;
-  const { promise, resolve } = Promise.withResolvers<CommandApprovalDecision>();
-  pending.set(reqId, resolve);
-  const offClosed = window.on('closed', () => resolve('deny'));
-  const timer = setTimeout(() => {
+  const { promise, resolve } = Promise.withResolvers<CommandApprovalDecision | undefined>();
+  const giveUp = () => resolve(undefined);
+  const offClosed = window.on('closed', giveUp);
+  signal?.addEventListener('abort', giveUp);
+  let timer = setTimeout(giveUp, PLACE_TIMEOUT_MS);
+  const endUnanswered = () => {
     console.warn(
-      `[command-approval] auto-deny after ${APPROVAL_TIMEOUT_MS}ms (no renderer response): ${displayLine.slice(0, 120)}`,
+      `[command-approval] auto-deny after ${APPROVAL_TIMEOUT_MS}ms (no renderer response): ${question.displayLine.slice(0, 120)}`,
     );
-    resolve('deny');
-  }, APPROVAL_TIMEOUT_MS);
-  try {
-    // The card is in the chat's own frame if the chat has one.
-    pushToShell('command-approval:request', { reqId, displayLine, ...(title && { title }) });
-    return await promise;
-  } finally {
-    clearTimeout(timer);
-    offClosed();
-    pending.delete(reqId);
-  }
+    giveUp();
+  };
+  pending.set(reqId, {
+    settle: resolve,
+    noteShown() {
+      clearTimeout(timer);
+      timer = setTimeout(endUnanswered, APPROVAL_TIMEOUT_MS);
+    },
+  });
+  // The card is in the chat's own frame if the chat has one.
+  pushToShell('command-approval:request', { reqId, ...question });
+  const decision = await promise;
+  clearTimeout(timer);
+  offClosed();
+  signal?.removeEventListener('abort', giveUp);
+  pending.delete(reqId);
+  if (!decision) pushToShell('command-approval:closed', { reqId });
+  return decision;
 }
 
 export function registerCommandApprovalIPC(): void {
+  handleOrReject('command-approval:shown', (reqId) => pending.get(reqId)?.noteShown());
   handle('command-approval:respond', ({ reqId, decision }) => {
     if (!reqId) throw new Error('missing reqId');
-    const settle = pending.get(reqId);
-    if (!settle) throw new Error('unknown reqId');
+    const request = pending.get(reqId);
+    if (!request) throw new Error('unknown reqId');
     pending.delete(reqId);
-    settle(isOneOf(decisions, decision) ? decision : 'deny');
+    request.settle(isOneOf(decisions, decision) ? decision : 'deny');
     return { ok: true };
   });
 }

@@ -26,6 +26,8 @@ export function createExecProvider(): ExecProvider {
   /** Extended by every program that the user allows for the session. */
   const allowedCommands = new Set(programsForApps);
   const isAllowed = (command: string) => isChat() || allowedCommands.has(commandBasename(command));
+  /** Runs whose question nobody has answered. They ask no more: the user is away, and each takes a minute. */
+  const unansweredRuns = new WeakSet<object>();
 
   return {
     isAllowed,
@@ -39,8 +41,19 @@ export function createExecProvider(): ExecProvider {
         if (!getMainWindow()) {
           return refusal('Cannot request command approval: main window unavailable');
         }
-        const decision = await requestCommandApprovalFromRenderer(displayLine(command, args));
+        const run = runOpContext.getStore();
+        const isAway = run !== undefined && unansweredRuns.has(run);
+        const question = { displayLine: displayLine(command, args) };
+        const decision = isAway
+          ? undefined
+          : await requestCommandApprovalFromRenderer(question, run?.work?.signal);
         if (decision === 'deny') return { ...refusal('Command denied by user'), isDenied: true };
+        if (!decision) {
+          if (run) unansweredRuns.add(run);
+          return refusal(
+            `Nobody is there to allow ${program}, which needs the user's approval. Go on without it.`,
+          );
+        }
         if (decision === 'session') allowedCommands.add(program);
       }
       const all = { ...utf8Variables, ...withoutModelKeys(process.env), ...env };

@@ -95,8 +95,8 @@ function openWindow() {
   vi.spyOn(mainWindow, 'getMainWindow').mockReturnValue({
     on: () => () => {},
     page: {
-      sendToAllFrames: (_channel: string, request: (typeof requests)[number]) =>
-        requests.push(request),
+      sendToAllFrames: (channel: string, request: (typeof requests)[number]) =>
+        channel === 'command-approval:request' && requests.push(request),
     },
   } as never);
   onTestFinished(() => void vi.restoreAllMocks());
@@ -123,7 +123,23 @@ test('work on an app prompts for unknown programs, one at a time', async () => {
   expect(requests).toHaveLength(2);
 });
 
-test('a command that is approved after its run was stopped does not run', async () => {
+test('silence allows nothing, but is no refusal, and the run asks no more', async () => {
+  const { requests } = openWindow();
+  const { exec } = createExecProvider();
+  const timers = vi.spyOn(globalThis, 'setTimeout');
+  const inRepair = { op: 'debug' };
+  const unanswered = { stdout: '', stderr: expect.stringContaining('Nobody'), exitCode: 1 };
+  const first = runOpContext.run(inRepair, () => exec('expr', ['1']));
+  await vi.waitFor(() => expect(requests).toHaveLength(1));
+  await callAsShell('command-approval:shown', requests[0]?.reqId);
+  timers.mock.calls.findLast(([, ms]) => ms === 60_000)?.[0]();
+  expect(await first).toEqual(unanswered);
+  const second = runOpContext.run(inRepair, () => exec('factor', ['6']));
+  expect(await second).toEqual(unanswered);
+  expect(requests).toHaveLength(1);
+});
+
+test('a command whose run is stopped is not asked about any more, and does not run', async () => {
   const made = join(await useTemporaryUserData(), 'made');
   const { requests, answer } = openWindow();
   const appId = 'app.local.stopped';
@@ -137,7 +153,8 @@ test('a command that is approved after its run was stopped does not run', async 
   await vi.waitFor(() => expect(requests).toHaveLength(1));
   stop.abort();
   await work.settle('roll-back');
-  await Promise.all([expect(result).rejects.toThrow('The run was stopped.'), answer('once')]);
+  expect(await result).toMatchObject({ exitCode: 1 });
+  expect(await answer('once')).toEqual({ ok: false, error: 'unknown reqId' });
   expect(existsSync(made)).toBe(false);
 });
 

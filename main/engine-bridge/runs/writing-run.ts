@@ -57,6 +57,10 @@ export class WritingRun {
   get endedBy(): AppWorkEnd | undefined {
     return this.#endedBy;
   }
+  get signal(): AbortSignal {
+    return this.#stop.signal;
+  }
+
 
   /** Waits until this run has acquired the app; returns whether the run may change it. */
   async take(appId: string): Promise<boolean> {

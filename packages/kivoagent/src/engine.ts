@@ -208,8 +208,10 @@ class Engine implements KivoAgentEngine {
       confirm: async (ask) => {
         const question = { toolCallId, toolName: name, ask };
         const answer = () => this.#confirmations.ask(request, signal, emit, question);
-        isConfirmed ||= await waitForUser(answer);
-        return isConfirmed;
+        if (isConfirmed) return true;
+        const isAllowed = await waitForUser(answer);
+        isConfirmed = isAllowed === true;
+        return isAllowed;
       },
       isGranted: (scope, target) => {
         if (!grant) return this.grants.isGranted(request.appId, scope, target);

@@ -89,9 +89,10 @@ export interface RunRequest {
   /** A user can answer this run's gates. Otherwise anything that needs approval is refused. */
   canConfirm?: boolean;
   /**
-   * For a run of a messenger, whose user may be away: asks at the desktop instead. False if nobody answers.
+   * For a run of a messenger, whose user may be away: asks at the desktop instead. Undefined if nobody
+   * answers.
    */
-  askAtDesktop?: (question: { title: string; description: string }) => Promise<boolean>;
+  askAtDesktop?: (question: { title: string; description: string }) => Promise<boolean | undefined>;
   /** Nobody follows the run, so it gets no tools that ask a question. */
   isUnattended?: boolean;
   /**

@@ -44,10 +44,16 @@ type Pending<Request, Result> = (Request & { resolve: (result: Result) => void }
 
 export interface GateSlice {
   activeGate: ActiveGateData | null;
+  /** They are shown one by one, as soon as the place of the active gate is free. */
+  waitingGates: readonly ActiveGateData[];
   /** The label that the chat shows for each answered or cancelled gate. */
   respondedGates: Record<string, string>;
   pendingCapabilityConsent: Pending<CapabilityConsentRequest, CapabilityConsentResult>;
 
+  /** Shows the gate once no other one is being answered. `setActiveGate` would cancel that one. */
+  askInTurn(gate: ActiveGateData): void;
+  /** Closes the gates that have lost their purpose, shown or waiting. */
+  closeGates(hasEnded: (gate: ActiveGateData) => boolean): void;
   setActiveGate(gate: ActiveGateData): void;
   clearActiveGate(): void;
   markGateResponded(id: string, label: string): void;
@@ -58,8 +64,24 @@ export interface GateSlice {
 
 export const createGateSlice: StateCreator<UIState, [], [], GateSlice> = (set, get) => ({
   activeGate: null,
+  waitingGates: [],
   respondedGates: {},
   pendingCapabilityConsent: null,
+
+  askInTurn(gate) {
+    const { activeGate, waitingGates } = get();
+    if (!activeGate || activeGate.id === gate.id) return get().setActiveGate(gate);
+    const others = waitingGates.filter(({ id }) => id !== gate.id);
+    if (isUrgent(gate) && !isUrgent(activeGate) && !isUserInGate()) {
+      // The open gate holds nothing up and may stay for days. It comes back afterwards.
+      set({ activeGate: gate, waitingGates: [...others, activeGate] });
+    } else set({ waitingGates: [...others, gate] });
+  },
+  closeGates(hasEnded) {
+    const { activeGate, waitingGates, clearActiveGate } = get();
+    set({ waitingGates: waitingGates.filter((gate) => !hasEnded(gate)) });
+    if (activeGate && hasEnded(activeGate)) clearActiveGate();
+  },
 
   setActiveGate: (gate) =>
     set((state) => ({
@@ -68,7 +90,15 @@ export const createGateSlice: StateCreator<UIState, [], [], GateSlice> = (set, g
         state.activeGate?.id === gate.id ? state.respondedGates : cancelledUnlessAnswered(state),
     })),
   clearActiveGate: () =>
-    set((state) => ({ activeGate: null, respondedGates: cancelledUnlessAnswered(state) })),
+    set((state) => {
+      const { waitingGates } = state;
+      const next = waitingGates.find(isUrgent) ?? waitingGates[0] ?? null;
+      return {
+        activeGate: next,
+        waitingGates: waitingGates.filter((gate) => gate !== next),
+        respondedGates: cancelledUnlessAnswered(state),
+      };
+    }),
 
   markGateResponded: (id, label) =>
     set(({ respondedGates }) => ({ respondedGates: { ...respondedGates, [id]: label } })),
@@ -88,6 +118,13 @@ export const createGateSlice: StateCreator<UIState, [], [], GateSlice> = (set, g
     set({ pendingCapabilityConsent: null });
   },
 });
+
+/** A tool call or a program waits for the answer. */
+const isUrgent = ({ type }: ActiveGateData) => type === 'confirm' || type === 'command-approval';
+
+/** The user may be typing an answer. */
+const isUserInGate = () =>
+  Boolean(globalThis.document?.querySelector('[data-decision]:focus-within'));
 
 function cancelledUnlessAnswered({ activeGate, respondedGates, locale }: UIState) {
   if (!activeGate || activeGate.id in respondedGates) return respondedGates;

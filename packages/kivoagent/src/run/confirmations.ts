@@ -9,15 +9,15 @@ export class Confirmations {
   readonly #waiting = new Map<string, (approved: boolean) => void>();
   readonly #issuedIds = new Set<string>();
 
-  /** Resolves to false if no user can answer or the run is aborted. */
+  /** Resolves to undefined if no user answers, and to false also if the run is aborted. */
   ask(
     request: RunRequest,
     signal: AbortSignal,
     emit: (event: KivoAgentEvent) => void,
     { toolCallId, toolName, ask }: { toolCallId: string; toolName: string; ask: ConfirmPrompt },
-  ): Promise<boolean> {
+  ): Promise<boolean | undefined> {
     if (signal.aborted) return Promise.resolve(false);
-    if (!request.canConfirm) return request.askAtDesktop?.(ask) ?? Promise.resolve(false);
+    if (!request.canConfirm) return request.askAtDesktop?.(ask) ?? Promise.resolve(undefined);
     // Tool-call ids repeat across conversations, and an answer must never approve another call.
     const toolUseId = this.#issuedIds.has(toolCallId) ? randomUUID() : toolCallId;
     this.#issuedIds.add(toolUseId);
@@ -43,6 +43,7 @@ export class Confirmations {
         { id: 'approve', label: allow },
         { id: 'deny', label: deny, style: 'danger' },
       ],
+      ...(ask.isDenyFirst && { isDenyFirst: true }),
     });
     return promise;
   }

@@ -188,7 +188,7 @@ const sendFileTool = defineTool({
   },
 });
 
-function maySendOther(filePath: string, call: ToolCall): Promise<boolean> {
+function maySendOther(filePath: string, call: ToolCall): Promise<boolean | undefined> {
   const [title, why] = inLocale(
     call.request,
     ['Let your bot send this file?', 'It has read texts that may come from others.'],

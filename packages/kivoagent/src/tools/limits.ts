@@ -4,7 +4,10 @@ import type { FileLimit } from '../events.ts';
 import { inLocale, type ToolCall, type ToolRun } from './tool.ts';
 
 /** Other people's messages must neither run commands nor reach the user's files and data. */
-export async function mayLeaveFolder(call: ToolCall, purpose: string): Promise<boolean> {
+export async function mayLeaveFolder(
+  call: ToolCall,
+  purpose: string,
+): Promise<boolean | undefined> {
   const { request, known } = call;
   if (!request.askAtDesktop || !known.has('people')) return true;
   const [title, why] = inLocale(

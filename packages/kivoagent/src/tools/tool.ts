@@ -53,8 +53,8 @@ export interface BaseCall {
 export interface ToolCall extends ToolRun, BaseCall {
   /** Whether the user has granted access to the target, for this call or permanently. */
   isGranted(scope: string, target: string): boolean;
-  /** Asks for approval. Resolves to false if no user can answer. */
-  confirm(ask: ConfirmPrompt): Promise<boolean>;
+  /** Asks for approval. Resolves to undefined if no user answers. */
+  confirm(ask: ConfirmPrompt): Promise<boolean | undefined>;
   /** Shows the run as waiting for the user until the answer comes. */
   waitForUser<T>(ask: () => Promise<T>): Promise<T>;
 }

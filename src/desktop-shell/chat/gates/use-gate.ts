@@ -57,6 +57,6 @@ function useGateFromMessages(agentId: string): void {
 }
 
 function openGate(gate: ActiveGateData): void {
-  const { respondedGates, activeGate, setActiveGate } = useUIStore.getState();
-  if (!(gate.id in respondedGates) && activeGate?.id !== gate.id) setActiveGate(gate);
+  const { respondedGates, activeGate, askInTurn } = useUIStore.getState();
+  if (!(gate.id in respondedGates) && activeGate?.id !== gate.id) askInTurn(gate);
 }

@@ -13,7 +13,7 @@ export function PauseHandover({ session }: { session: BuildSession }) {
   const isOpen = outcome === undefined;
   useEffect(() => {
     if (!isOpen) return;
-    useUIStore.getState().setActiveGate({
+    useUIStore.getState().askInTurn({
       id,
       type: 'pause',
       title: t('build.pauseQuestion'),
