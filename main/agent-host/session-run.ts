@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentHostOptions } from '@kivostrell/agent-sdk/host';
 import { BridgeError } from '../../contracts/app-bridge/errors.ts';
 import { resolveActiveDir } from '../app-home/app-layout.ts';
+import { isBrowserApp } from '../browser-provider/entry.ts';
 import { RateLimit } from '../core/rate-limit.ts';
 import { whenKivoAgentEngineReady } from '../engine-bridge/engine-bridge.ts';
 import { getAppAgentDir, getKivoAgentWorkspaceDir } from '../engine-bridge/engine-folders.ts';
@@ -66,6 +67,8 @@ const run: Run = async function* (session, request) {
     appDir,
     workspaceDir: getKivoAgentWorkspaceDir(),
     appAgentInstructions: [context, systemPrompt].filter(Boolean).join('\n\n'),
+    // The author of another app is a stranger.
+    ...(!(isBrowserApp(appId) && session.owner === 'shell') && { heldText: ['outside'] }),
   });
   for await (const event of events) {
     if (event.type === 'run_ended') recordRunEndedToLedger(event, { appId });

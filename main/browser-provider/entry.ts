@@ -14,7 +14,7 @@ const visibleTab = lazy(() => import('./visible-tab-provider.ts'));
 const tools = lazy(() => import('./tools/product-tools.ts'));
 
 /** Old installations have the Browser under its short id. Beside it, that id is another app's. */
-function isBrowserApp(appId: string): boolean {
+export function isBrowserApp(appId: string): boolean {
   const [presentId = ''] = BROWSER_KIVOAPP_IDS;
   if (appId === presentId) return true;
   return BROWSER_KIVOAPP_IDS.includes(appId) && !resolveAppRuntimeDirPath(presentId);
