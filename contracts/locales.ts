@@ -1,4 +1,5 @@
 import { isRecord, isText } from './records.ts';
+import type { Locale } from './texts/translator.ts';
 
 /** The languages of texts in app contracts. The shell's "zh" counts as "zh-CN", any other as "en". */
 export type SupportedLocale = 'en' | 'zh-CN';
@@ -27,3 +28,7 @@ export function localizedNameOf(
   const name = withTranslations(manifest?.name, manifest?.localized_name);
   return resolveLocalizedString(name, locale);
 }
+
+/** Apps and the engine know the desktop's languages by these names. */
+export const toEngineLocale = (locale: Locale): SupportedLocale =>
+  locale === 'zh' ? 'zh-CN' : 'en';

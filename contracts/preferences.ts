@@ -1,5 +1,6 @@
 // What the user has chosen for all pages of the desktop. The shell owns and stores the record
 // (`src/store/ui/appearance-slice.ts`), and hands the whole of it to the pages in its frames.
+import { toEngineLocale } from './locales.ts';
 import { isOneOf } from './records.ts';
 import { LOCALE_STORAGE_KEY } from './shell-storage.ts';
 import { generateShellThemeVars, resolveTheme } from './theme/shell/index.ts';
@@ -46,7 +47,7 @@ export function applyPreferences(source: Preferences, styleId = 'kivo-theme-vars
   const { documentElement: root, head } = document;
   const mode = theme.isDark ? 'dark' : 'light';
   Object.assign(root.dataset, preferencesIn(source), { theme: mode });
-  root.lang = source.locale === 'zh' ? 'zh-CN' : 'en';
+  root.lang = toEngineLocale(source.locale);
   const style = document.getElementById(styleId) ?? document.createElement('style');
   style.id = styleId;
   style.textContent = generateShellThemeVars(theme);

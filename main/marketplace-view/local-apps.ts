@@ -1,7 +1,11 @@
 // The installed apps as the marketplace page sees them, and its import of a package file.
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { resolveLocalizedString, withTranslations } from '../../contracts/locales.ts';
+import {
+  resolveLocalizedString,
+  toEngineLocale,
+  withTranslations,
+} from '../../contracts/locales.ts';
 import type {
   InstalledMarketplaceApp,
   PublishableApp,
@@ -41,7 +45,7 @@ export async function listPublishableApps(options: unknown, locale: Locale) {
 export async function describeApp(appId: string, locale: Locale): Promise<PublishableApp> {
   const manifest: Record<string, unknown> = readPublishedManifest(appId);
   const textOf = (text: unknown, translations?: unknown) =>
-    resolveLocalizedString(withTranslations(text, translations), locale === 'zh' ? 'zh-CN' : 'en');
+    resolveLocalizedString(withTranslations(text, translations), toEngineLocale(locale));
   const { icon_svg, icon_color } = readIcon(appId);
   return {
     id: appId,

@@ -1,8 +1,10 @@
 // `window.kivoBridge`. The functions here are sent to the page as source text, so they must not use
 // imports or outer variables.
+
 import { callSource } from '@kivostrell/desktop-runtime';
 import type { Bridge, BridgeWorld } from '@kivostrell/desktop-runtime/interface';
 import type { MarketplacePageCalls } from '../../contracts/ipc/marketplace-view.ts';
+import { toEngineLocale } from '../../contracts/locales.ts';
 import { MARKETPLACE_INSTALL_PROGRESS_EVENT } from '../../contracts/marketplace/records.ts';
 import {
   MARKETPLACE_BRIDGE_CAPABILITIES,
@@ -76,7 +78,7 @@ function relayHostState({ isDark, locale }: Partial<MarketplaceHostState>): void
     post(['kivo:theme', ...names], { theme });
   }
   if (locale !== undefined) {
-    const pageLocale = locale === 'zh' ? 'zh-CN' : 'en';
+    const pageLocale = toEngineLocale(locale);
     const names = ['kivostrell:locale', 'system.localeChanged', 'localeChanged'];
     attempt(() => root.setAttribute('lang', pageLocale));
     attempt(() => localStorage.setItem('kivostrell-marketplace-locale', locale));

@@ -1,6 +1,7 @@
 import { availableParallelism, freemem, loadavg, totalmem, uptime } from 'node:os';
 import { clipboardActions, systemActions } from '../../../contracts/app-bridge/actions/desktop.ts';
 import { BridgeError } from '../../../contracts/app-bridge/errors.ts';
+import { toEngineLocale } from '../../../contracts/locales.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { getDesktop } from '../../core/desktop.ts';
 import { readMainWindowLocale } from '../../core/page-locale.ts';
@@ -9,7 +10,7 @@ import { getThemeMode } from '../../shell-window/window-theme.ts';
 import { defineFamily } from '../family.ts';
 
 export const systemFamily = defineFamily(systemActions, {
-  'system.getLocale': async () => ((await readMainWindowLocale()) === 'zh' ? 'zh-CN' : 'en'),
+  'system.getLocale': async () => toEngineLocale(await readMainWindowLocale()),
   'system.getThemeMode': getThemeMode,
   'host.desktop.metrics': () => ({
     ok: true,

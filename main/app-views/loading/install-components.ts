@@ -1,6 +1,8 @@
 // Installs an app's components before its page loads. A new view shows the progress meanwhile.
+
 import { callSource } from '@kivostrell/desktop-runtime';
 import { escapeHtml } from '../../../contracts/escape-html.ts';
+import { toEngineLocale } from '../../../contracts/locales.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { createTranslator, defineTexts, type Locale } from '../../../contracts/texts/translator.ts';
 import { networkRightsOf } from '../../app-content/network-policy.ts';
@@ -102,7 +104,7 @@ function buildLoadingPage(app: string, locale: Locale): string {
   const t = translatorFor(locale);
   const title = t('components.title', { app });
   return buildBuiltInPage({
-    language: locale === 'zh' ? 'zh-CN' : 'en',
+    language: toEngineLocale(locale),
     title,
     styles,
     body: `<div id="component-progress"><div class="spinner"></div><h1>${escapeHtml(title)}</h1>

@@ -1,5 +1,7 @@
 // The prompt of a direct run, in which the coding agent drives the command-line tool by itself.
+
 import type { DescribedElement } from '../../../contracts/element-block.ts';
+import { toEngineLocale } from '../../../contracts/locales.ts';
 import { normalizeAppTitle } from '../cards/done-payload.ts';
 import type { PageConfig } from '../state.ts';
 import { getLocale } from '../texts/catalog.ts';
@@ -48,7 +50,7 @@ export function buildCliAuthoringPrompt(
     mode,
     appId,
     appName: normalizeAppTitle(appName),
-    locale: getLocale() === 'zh' ? 'zh-CN' : 'en',
+    locale: toEngineLocale(getLocale()),
     userRequest: prompt.trim(),
     authoringRules,
     ...policies[mode],

@@ -1,8 +1,10 @@
 // Keeps the bus's registry in step with the installed apps.
+
 import type { A2ARegisteredParticipant } from '../../../contracts/a2a/records.ts';
 import type { SupportedLocale } from '../../../contracts/locales.ts';
+import { toEngineLocale } from '../../../contracts/locales.ts';
 import { isSkillFile, readAgentSettings } from '../../../contracts/manifest/app-agent.ts';
-import { type KivoAppEntry, toEngineLocale } from '../../store/apps/app-entry.ts';
+import type { KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { useMountedApps } from '../main-panel/mounted-apps.ts';

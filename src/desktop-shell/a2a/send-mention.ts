@@ -1,13 +1,14 @@
 // Routes a message of the main chat by its @-mention.
+
 import {
   type A2AParticipant,
   channelBetween,
   MAIN_PARTICIPANT,
   makeA2AId,
 } from '../../../contracts/a2a/records.ts';
+import { toEngineLocale } from '../../../contracts/locales.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { type FileReference, filesSinceLastText } from '../../bridge/attachments.ts';
-import { toEngineLocale } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';

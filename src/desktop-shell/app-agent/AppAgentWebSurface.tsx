@@ -1,11 +1,13 @@
 // Frames the agent page, and does for it whatever needs the desktop.
+
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
+import { toEngineLocale } from '../../../contracts/locales.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { toQuery } from '../../../contracts/preferences.ts';
 import { desktopAPI } from '../../desktop-api.ts';
-import { appIdOf, type KivoAppEntry, toEngineLocale } from '../../store/apps/app-entry.ts';
+import { appIdOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { useT } from '../../store/translate.ts';
 import { usePreferences } from '../../store/ui/show-preferences.ts';

@@ -1,5 +1,6 @@
 // One app's own agent in the shell: its session, and the tasks that reach it over the bus. It lives
 // outside React, so that opening or closing the app never disturbs a task.
+
 import { type AgentEvent, AgentSession, getTransport } from '@kivostrell/agent-sdk/client';
 import { createStore } from 'zustand';
 import {
@@ -9,6 +10,7 @@ import {
   completionOf,
   makeA2AId,
 } from '../../../contracts/a2a/records.ts';
+import { toEngineLocale } from '../../../contracts/locales.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import {
   classifyAndCollectAttachments,
@@ -17,7 +19,7 @@ import {
 } from '../../bridge/attachments.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { ensureEngine } from '../../model-config/engine-start.ts';
-import { appNameOf, toEngineLocale } from '../../store/apps/app-entry.ts';
+import { appNameOf } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { t } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';

@@ -1,5 +1,5 @@
 // The document that tells an AI tool how to operate or change an app.
-import { resolveLocalizedString } from '../../../contracts/locales.ts';
+import { resolveLocalizedString, toEngineLocale } from '../../../contracts/locales.ts';
 import {
   type ExportedTool,
   isSkillFile,
@@ -7,7 +7,7 @@ import {
   readExportedTools,
 } from '../../../contracts/manifest/app-agent.ts';
 import type { Locale } from '../../../contracts/texts/translator.ts';
-import { type KivoAppManifest, toEngineLocale } from '../../store/apps/app-entry.ts';
+import type { KivoAppManifest } from '../../store/apps/app-entry.ts';
 
 const howToUse = [
   '- This skill describes what the app does, what data/tools it exposes, and how an AI tool should create or operate this Kivo app.',

@@ -1,14 +1,9 @@
 // What a package says about itself. None of these fields is validated at install.
 import { declaredCapabilities } from '../../../contracts/capabilities/legacy-permissions.ts';
-import { resolveLocalizedString } from '../../../contracts/locales.ts';
+import { resolveLocalizedString, toEngineLocale } from '../../../contracts/locales.ts';
 import { listOf, recordOf } from '../../../contracts/records.ts';
 import type { Locale } from '../../../contracts/texts/translator.ts';
-import {
-  appIdOf,
-  appNameOf,
-  type KivoAppEntry,
-  toEngineLocale,
-} from '../../store/apps/app-entry.ts';
+import { appIdOf, appNameOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
 
 const RELATIONS = ['derived', 'ported', 'inspired'] as const;
 

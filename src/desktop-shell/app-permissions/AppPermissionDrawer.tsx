@@ -4,14 +4,9 @@ import { useRef } from 'react';
 import { quotable } from '../../../contracts/authoring/request-text.ts';
 import { type ResolvedCap, resolveCapability } from '../../../contracts/capabilities/registry.ts';
 import type { AppApproval } from '../../../contracts/ipc/app-permissions.ts';
-import { resolveLocalizedString } from '../../../contracts/locales.ts';
+import { resolveLocalizedString, toEngineLocale } from '../../../contracts/locales.ts';
 import { desktopAPI } from '../../desktop-api.ts';
-import {
-  appIdOf,
-  appNameOf,
-  type KivoAppEntry,
-  toEngineLocale,
-} from '../../store/apps/app-entry.ts';
+import { appIdOf, appNameOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { t as translate, useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';

@@ -1,10 +1,11 @@
 // Hands the shell's theme and language to the pages of apps.
+
 import { useEffect } from 'react';
 import type { AppThemeData } from '../../../contracts/ipc/app-view.ts';
+import { toEngineLocale } from '../../../contracts/locales.ts';
 import { type DesktopTheme, THEME_ACCENT } from '../../../contracts/theme/shell/index.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { appViewAPI } from '../../hooks/app-view-api.ts';
-import { toEngineLocale } from '../../store/apps/app-entry.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 
 const LOCALE_CHANGED_EVENT = 'system.localeChanged';

@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { AppThemeData } from '../../../contracts/ipc/app-view.ts';
-import { resolveLocalizedString } from '../../../contracts/locales.ts';
+import { resolveLocalizedString, toEngineLocale } from '../../../contracts/locales.ts';
 import { getIosSemanticColors } from '../../../contracts/theme/colors.ts';
 import { type DesktopTheme, THEME_ACCENT } from '../../../contracts/theme/shell/index.ts';
 import { desktopAPI } from '../../desktop-api.ts';
-import { type KivoAppManifest, toEngineLocale } from '../../store/apps/app-entry.ts';
+import type { KivoAppManifest } from '../../store/apps/app-entry.ts';
 import { APP_CONTENT_UPDATED_EVENT, onAppEvent } from '../../store/apps/app-events.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { useLayoutT } from '../layout-texts.ts';

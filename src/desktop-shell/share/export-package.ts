@@ -1,13 +1,9 @@
 import type { ExportContents } from '../../../contracts/ipc/package-transfer.ts';
+import { toEngineLocale } from '../../../contracts/locales.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { createAdapter, detectAdapterKind } from '../../store/apps/app-adapter.ts';
-import {
-  appIdOf,
-  appNameOf,
-  type KivoAppEntry,
-  toEngineLocale,
-} from '../../store/apps/app-entry.ts';
+import { appIdOf, appNameOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
 import type { ExportOpts } from '../../store/apps/legacy-export.ts';
 import { t } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';

@@ -1,12 +1,7 @@
 // Splits the app list into the sidebar's sections.
-import { resolveLocalizedString } from '../../../contracts/locales.ts';
+import { resolveLocalizedString, toEngineLocale } from '../../../contracts/locales.ts';
 import type { Locale } from '../../../contracts/texts/translator.ts';
-import {
-  appIdOf,
-  appNameOf,
-  type KivoAppEntry,
-  toEngineLocale,
-} from '../../store/apps/app-entry.ts';
+import { appIdOf, appNameOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { type AppGroup, type ListSlice, orderApps } from '../../store/apps/list-slice.ts';
 import { findOfficialListing } from './built-in-apps.ts';
 

@@ -1,5 +1,5 @@
 // The registry's record of one app.
-import { resolveLocalizedString, type SupportedLocale } from '../../../contracts/locales.ts';
+import { resolveLocalizedString, toEngineLocale } from '../../../contracts/locales.ts';
 import { lineageOf } from '../../../contracts/package/lineage.ts';
 import type { Locale } from '../../../contracts/texts/translator.ts';
 
@@ -55,9 +55,6 @@ export interface KivoAppEntry {
 }
 
 export const appIdOf = (app: KivoAppEntry): string => app.package.manifest.id;
-
-export const toEngineLocale = (locale: Locale): SupportedLocale =>
-  locale === 'zh' ? 'zh-CN' : 'en';
 
 export const appNameOf = (app: KivoAppEntry, locale: Locale): string =>
   resolveLocalizedString(app.package.manifest.name, toEngineLocale(locale)) || appIdOf(app);

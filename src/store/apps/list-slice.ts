@@ -1,5 +1,7 @@
 // The apps with their order, groups, names and badges.
+
 import type { StateCreator } from 'zustand';
+import { toEngineLocale } from '../../../contracts/locales.ts';
 import { parseJson } from '../../../contracts/markers/grammar.ts';
 import { isRecord, ownValue } from '../../../contracts/records.ts';
 import type { Locale } from '../../../contracts/texts/translator.ts';
@@ -9,7 +11,6 @@ import {
   appIdOf,
   type KivoAppEntry,
   type KivoAppManifest,
-  toEngineLocale,
   upsertApp,
   withPackage,
 } from './app-entry.ts';

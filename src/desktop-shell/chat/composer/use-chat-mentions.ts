@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { toEngineLocale } from '../../../store/apps/app-entry.ts';
+import { toEngineLocale } from '../../../../contracts/locales.ts';
 import { useAppStore } from '../../../store/apps/app-store.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';

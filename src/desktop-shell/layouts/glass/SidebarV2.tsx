@@ -1,8 +1,8 @@
 import { Button, Spinner } from '@kivostrell/ui';
 import { Settings } from 'lucide-react';
 import type { MouseEvent, ReactNode } from 'react';
-import { resolveLocalizedString } from '../../../../contracts/locales.ts';
-import { appIdOf, appNameOf, toEngineLocale } from '../../../store/apps/app-entry.ts';
+import { resolveLocalizedString, toEngineLocale } from '../../../../contracts/locales.ts';
+import { appIdOf, appNameOf } from '../../../store/apps/app-entry.ts';
 import { useAppStore } from '../../../store/apps/app-store.ts';
 import { useKivoAgentBridge } from '../../../store/bridge-store.ts';
 import { useT } from '../../../store/translate.ts';

@@ -1,10 +1,10 @@
 // The one place where the stores meet the UI kit's shell.
 import { type ShellContextValue, ShellProvider } from '@kivostrell/ui/shell/index';
 import type { ReactNode } from 'react';
-import { resolveLocalizedString } from '../../../../contracts/locales.ts';
+import { resolveLocalizedString, toEngineLocale } from '../../../../contracts/locales.ts';
 import { useBridgeFor } from '../../../bridge/use-bridge.ts';
 import { useAgentStore } from '../../../store/agent-store.ts';
-import { appIdOf, appNameOf, toEngineLocale } from '../../../store/apps/app-entry.ts';
+import { appIdOf, appNameOf } from '../../../store/apps/app-entry.ts';
 import { useAppStore } from '../../../store/apps/app-store.ts';
 import { useT } from '../../../store/translate.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';

@@ -1,9 +1,9 @@
+import { toEngineLocale } from '../../../../contracts/locales.ts';
 import type {
   MarketFamily,
   MarketplaceInstallProgress,
 } from '../../../../contracts/marketplace/records.ts';
 import type { Locale } from '../../../../contracts/texts/translator.ts';
-import { toEngineLocale } from '../../../store/apps/app-entry.ts';
 import type { Translate } from '../../../texts/catalog.ts';
 
 /** The family with its title and description in the user's language, if its package has them. */

@@ -1,16 +1,11 @@
 // The state of the publish page, and what its cards can do.
 import { createStore } from 'zustand';
 import type { PublishRecord } from '../../../../../contracts/ipc/marketplace.ts';
-import { resolveLocalizedString } from '../../../../../contracts/locales.ts';
+import { resolveLocalizedString, toEngineLocale } from '../../../../../contracts/locales.ts';
 import type { PublisherReleaseRow } from '../../../../../contracts/marketplace/records.ts';
 import { ownValue } from '../../../../../contracts/records.ts';
 import { desktopAPI } from '../../../../desktop-api.ts';
-import {
-  appIdOf,
-  appNameOf,
-  type KivoAppEntry,
-  toEngineLocale,
-} from '../../../../store/apps/app-entry.ts';
+import { appIdOf, appNameOf, type KivoAppEntry } from '../../../../store/apps/app-entry.ts';
 import {
   askMarketplace,
   publishLocalApp,
