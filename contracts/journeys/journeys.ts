@@ -1,7 +1,7 @@
 // An app's journeys: how its author says that it is used, and what must then be seen.
 import { z } from 'zod';
 import { messageOf } from '../message-of.ts';
-import { isLook, type JourneyStep, parseStep } from './steps.ts';
+import { isLook, isUse, type JourneyStep, parseStep } from './steps.ts';
 
 export type { JourneyStep };
 
@@ -53,14 +53,11 @@ export function parseJourneys(text: string): Journey[] {
 /** A journey that could not fail would prove nothing. */
 function findMissingPart(steps: JourneyStep[]): string | undefined {
   const flat = flatten(steps);
-  const used = flat.findIndex(([verb]) => usesApp.test(verb));
+  const used = flat.findIndex(isUse);
   if (used < 0) return 'enters and presses nothing: add what the user does';
   if (flat.slice(used).some(isLook)) return undefined;
   return 'never looks at the effect: add ["sees", "…"] after what the user does';
 }
-
-/** Clocks and countdowns offer nothing to press, but move on. */
-const usesApp = /^(?:press|fill|enter|choose|tick|untick|key|draw|drag|file|later)$/;
 
 const flatten = (steps: JourneyStep[]): JourneyStep[] =>
   steps.flatMap((step) => (step[0] === 'repeat' ? flatten(step[2]) : [step]));

@@ -61,6 +61,12 @@ const repeat = z.tuple([z.int().min(1).max(MAX_REPEATS), z.array(z.unknown()).mi
 
 export const isLook = ([verb]: JourneyStep): boolean => verb in looks;
 
+/** They change nothing by themselves. Waiting does: clocks and countdowns offer nothing to press. */
+const idleActions: (keyof typeof actions)[] = ['answer', 'reload'];
+
+export const isUse = ([verb]: JourneyStep): boolean =>
+  verb in actions && !idleActions.some((one) => one === verb);
+
 /** Throws what was expected instead. */
 export function parseStep(step: unknown): JourneyStep {
   const [verb, ...args] = Array.isArray(step) ? step : [];

@@ -22,6 +22,7 @@ import { installClock } from './page/clock.ts';
 import { createControls } from './page/controls.ts';
 import { createKit, type JourneyKit } from './page/kit.ts';
 import { createReader } from './page/reader.ts';
+import { createUndoNotes } from './page/undo-notes.ts';
 
 const NO_ANSWER = 'no answer';
 const KIT = '__kivostrellJourney';
@@ -34,6 +35,8 @@ const MAX_REST_MS = 5_000;
 /** Once a request has outlasted that, such as one that waits for news. */
 const BUSY_REST_MS = 300;
 const POLL_MS = 5;
+/** Nobody looks at an app for so long without a break. */
+const AWAY_MS = 3_600_000;
 const ANSWER_TIMEOUT_MS = 12_000;
 /** Longer texts are pasted. */
 const MAX_TYPED_CHARS = 200;
@@ -71,7 +74,8 @@ export class JourneyPage {
       const clock = ${callSource(installClock, KIT, { now, random })};
       const reader = (${createReader})(clock);
       const controls = (${createControls})(reader);
-      window.${KIT} = (${createKit})(clock, reader, controls, ${JSON.stringify(net)});
+      const undoNotes = (${createUndoNotes})(reader);
+      window.${KIT} = (${createKit})(clock, reader, controls, undoNotes, ${JSON.stringify(net)});
     }`;
     const { identifier } = await send<{ identifier: string }>(
       'Page.addScriptToEvaluateOnNewDocument',
@@ -151,6 +155,7 @@ export class JourneyPage {
     this.#copy.now = (await this.do('now')) + ms;
     const end = await this.do('pass', ms);
     while (!(await this.do('goOn', end))) this.signal?.throwIfAborted();
+    if (ms >= AWAY_MS) await this.do('comeBack');
     await this.rest();
   }
 

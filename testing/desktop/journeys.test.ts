@@ -243,3 +243,69 @@ test('a journey misses what a user could not reach or read, and says what there 
     expect(results[index]?.miss?.expected).toMatch(expected);
   }
 });
+
+const trip = `<!doctype html><h1>Trip</h1><p id="day"></p><ul></ul>
+<p id="note" hidden><b></b> is deleted. <button>Undo</button> <button aria-label="Close">×</button></p>
+<label>Shares <output>Ann\n30.00</output></label>
+<script>
+  const $ = (selector) => document.querySelector(selector);
+  let costs = ['Taxi', 'Train', 'Hotel'];
+  let before = costs;
+  const show = () => $('ul').replaceChildren(...costs.map((name) => {
+    const [row, button] = [document.createElement('li'), document.createElement('button')];
+    button.append('Delete');
+    button.onclick = () => {
+      before = costs;
+      if (name !== 'Hotel') costs = costs.filter((one) => one !== name);
+      $('b').textContent = name;
+      $('#note').hidden = false;
+      show();
+    };
+    row.append(name, ' ', button);
+    return row;
+  }));
+  $('#note button').onclick = () => { costs = before; $('#note').hidden = true; show(); };
+  const showDay = () => { $('#day').textContent = 'Today is ' + new Date().toLocaleDateString('sv'); };
+  document.onvisibilitychange = () => document.hidden || showDay();
+  showDay();
+  show();
+</script>`;
+
+test('what only a note with an undo still names is gone, and a new day is noticed', async () => {
+  const id = 'app.local.trip';
+  writeApp(desktop, id, { 'index.html': trip });
+  const cases: [steps: JourneyStep[], expected: RegExp | undefined][] = [
+    [
+      [
+        ['press', 'Delete', 'Taxi'],
+        ['lacks', 'Taxi'],
+        ['press', 'Undo'],
+        ['sees', 'Taxi'],
+      ],
+      undefined,
+    ],
+    [
+      [
+        ['press', 'Delete', 'Hotel'],
+        ['lacks', 'Hotel'],
+      ],
+      /"Hotel" to be gone/,
+    ],
+    [
+      [
+        ['later', '1d'],
+        ['sees', 'Today is {today}'],
+        ['value', 'Shares', 'Ann\n30.00'],
+      ],
+      undefined,
+    ],
+    [[['scroll'], ['lacks', '30']], /"30" to be gone/],
+  ];
+  const journeys = cases.map(([steps], index) => ({ goal: `case ${index}`, steps }));
+  const results = await go(journeys, id);
+  for (const [index, [, expected]] of cases.entries()) {
+    const { expected: missed } = results[index]?.miss ?? {};
+    if (expected) expect(missed, `case ${index}`).toMatch(expected);
+    else expect(missed, `case ${index}`).toBeUndefined();
+  }
+});

@@ -4,6 +4,7 @@ import type { StepArgs } from '../../../contracts/journeys/steps.ts';
 import type { Clock } from './clock.ts';
 import type { ControlKind, Controls } from './controls.ts';
 import type { Reader } from './reader.ts';
+import type { UndoNotes } from './undo-notes.ts';
 
 export type JourneyKit = ReturnType<typeof createKit>;
 type Percent = [x: number, y: number];
@@ -14,6 +15,7 @@ export function createKit(
   clock: Clock,
   { normalize, isShown, mix, backgroundsOf, read, withDates, toPattern }: Reader,
   { find, aim, reach, isOn, list }: Controls,
+  undoNotes: UndoNotes,
   replies: Record<string, unknown>,
 ) {
   const MAX_COLOUR_DIFFERENCE = 40;
@@ -108,8 +110,10 @@ export function createKit(
   };
   const shownText = () => normalize([read(), ...dialogs].join(' '));
   /** Where no text has it, images and icon buttons count by their names. */
-  const countIn = (text: string, pattern: RegExp): number => {
-    const named = [...document.querySelectorAll('[aria-label], [alt]')].filter(isShown);
+  const countIn = (text: string, pattern: RegExp, without: Element[] = []): number => {
+    const named = [...document.querySelectorAll('[aria-label], [alt]')].filter(
+      (element) => isShown(element) && !without.some((one) => one.contains(element)),
+    );
     const names = named.map((one) => normalize(one.ariaLabel ?? one.getAttribute('alt') ?? ''));
     return text.match(pattern)?.length ?? names.filter((name) => name.match(pattern)).length;
   };
@@ -119,6 +123,11 @@ export function createKit(
     now: clock.now,
     pass: clock.pass,
     goOn: clock.goOn,
+    /** Browsers tell a page when its user turns to it again. */
+    comeBack(): void {
+      document.dispatchEvent(new Event('visibilitychange', { bubbles: true }));
+      dispatchEvent(new Event('focus'));
+    },
 
     async wait(ms: number): Promise<void> {
       await clock.untilRendered();
@@ -127,6 +136,7 @@ export function createKit(
 
     async begin(pauseMs: number): Promise<void> {
       await clock.beginStep(pauseMs);
+      undoNotes.beginAction();
       dialogs = [];
     },
     answer: (value: string | boolean) => void answers.push(value),
@@ -220,7 +230,8 @@ export function createKit(
     },
     lacks([text]: StepArgs<'lacks'>): void {
       // In "planned" there is no "Ann".
-      if (countIn(read(), toPattern(text, true)) > 0)
+      const notes = undoNotes.list();
+      if (countIn(read(document.body, true, notes), toPattern(text, true), notes) > 0)
         throw new Error(`"${withDates(text)}" to be gone`);
     },
     count([text, wanted]: StepArgs<'count'>): void {
@@ -234,7 +245,7 @@ export function createKit(
       }
       const { value, selectedOptions } = find('value', label) as HTMLSelectElement;
       const held = [value, selectedOptions?.[0]?.text ?? value].map(normalize);
-      const text = withDates(wanted);
+      const text = normalize(withDates(wanted));
       if (!held.includes(text)) throw new Error(`"${label}" to hold "${text}", not "${held[0]}"`);
     },
     colour([target, place, wanted]: StepArgs<'colour'>): void {

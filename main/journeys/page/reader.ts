@@ -79,7 +79,12 @@ export function createReader({ now }: Clock) {
   };
 
   /** Texts that stand apart are separated by a blank, however they are nested. */
-  const read = (root: Element = document.body, hasToBeLegible = true): string => {
+  const read = (
+    root: Element = document.body,
+    hasToBeLegible = true,
+    without: Element[] = [],
+  ): string => {
+    const isIncluded = (element: Element) => !without.some((one) => one.contains(element));
     const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
     const legible = new Map<Element, boolean>();
     const range = document.createRange();
@@ -93,7 +98,8 @@ export function createReader({ now }: Clock) {
         continue;
       }
       const isKnown =
-        legible.get(parent) ?? (isShown(parent) && (!hasToBeLegible || isLegible(parent)));
+        legible.get(parent) ??
+        (isIncluded(parent) && isShown(parent) && (!hasToBeLegible || isLegible(parent)));
       legible.set(parent, isKnown);
       range.selectNodeContents(walker.currentNode);
       const rects = range.getClientRects();
@@ -119,7 +125,10 @@ export function createReader({ now }: Clock) {
       return day.toLocaleDateString('sv');
     });
 
-  /** "5" is not a part of "15" or "5.20". Authors know the words of a page, but not their case. */
+  /**
+   * "5" is not a part of "15" or "5.20", but the same as "5.00". Authors know the words of a page, but
+   * not their case.
+   */
   const toPattern = (given: string, isExact = false): RegExp => {
     const text = withDates(given);
     const flags = isExact ? 'g' : 'gi';
@@ -130,7 +139,7 @@ export function createReader({ now }: Clock) {
       .map((part) => RegExp.escape(normalize(part)))
       .join('[^]*?');
     const before = /^\d/.test(text) ? '(?<!\\d|\\d[.,])' : '';
-    const after = /\d$/.test(text) ? '(?!\\d|[.,]\\d)' : '';
+    const after = /\d$/.test(text) ? '(?!\\d|[.,](?!0{1,2}(?!\\d))\\d)' : '';
     return new RegExp(before + body + after, flags);
   };
 

@@ -1,0 +1,48 @@
+// Runs in the page of an app on a journey: finds notes such as "Taxi is deleted. Undo". What is left
+// only there counts as gone.
+import type { Reader } from './reader.ts';
+
+export type UndoNotes = ReturnType<typeof createUndoNotes>;
+
+export function createUndoNotes({ isShown, read }: Reader) {
+  const buttons = 'button, a, [role=button], input[type=button]';
+  const fields = 'input:not([type=button]), select, textarea';
+  const isWord = (text: string) => /\p{L}/u.test(text);
+  const textOf = (element: Element) => read(element, false);
+  const listButtons = (root: Element) => [...root.querySelectorAll(buttons)].filter(isShown);
+
+  /** What the page showed before the last action. */
+  let textBefore = '';
+  let buttonsBefore: string[] = [];
+
+  /** The smallest part of the page that says more than its buttons do. */
+  const findNote = (button: Element): Element | null => {
+    for (let part = button.parentElement; part; part = part.parentElement) {
+      let rest = textOf(part);
+      for (const one of listButtons(part)) rest = rest.replace(textOf(one), '');
+      if (isWord(rest)) return part;
+    }
+    return null;
+  };
+
+  return {
+    beginAction(): void {
+      textBefore = textOf(document.body);
+      buttonsBefore = listButtons(document.body).map(textOf).filter(isWord);
+    },
+
+    /** They have come with the last action, as have their buttons: those of a list were there before. */
+    list(): Element[] {
+      const isNew = (button: Element) => !buttonsBefore.includes(textOf(button));
+      const notes = listButtons(document.body)
+        .filter((button) => isWord(textOf(button)))
+        .map(findNote);
+      return notes.filter((note): note is Element => {
+        if (!note || note.querySelector(fields) || textBefore.includes(textOf(note))) return false;
+        // One that is used again has kept its button.
+        const isAnnounced = note.closest('[role=status], [role=alert], output') !== null;
+        return isAnnounced || listButtons(note).every(isNew);
+      });
+    },
+  };
+}
