@@ -2,6 +2,10 @@
 import type { DeliveryCheck } from '../../contracts/ipc/app-delivery.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { buildRuntimeValidationFeedback } from '../../contracts/review/runtime-feedback.ts';
+import {
+  acceptFindings,
+  readAcceptedFindings,
+} from '../../contracts/self-test/accepted-findings.ts';
 import type {
   PlayedJourneys,
   SelfTestReport,
@@ -10,7 +14,7 @@ import type {
 import { buildQuestion } from '../../contracts/self-test/texts.ts';
 import { judgeReport } from '../../contracts/self-test/verdict.ts';
 import { hashAuthoredFiles } from '../app-branch/hash.ts';
-import { resolveAppDir } from '../app-home/app-paths.ts';
+import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
 import { testApp } from '../app-tester/test-app.ts';
 import { openRuntimePage } from '../app-views/runtime-page.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
@@ -19,8 +23,15 @@ import { openTrialCopy } from '../trial-copy/trial-copy.ts';
 
 const TEST_TIMEOUT_MS = 120_000;
 
-/** By app: the files about which its author was asked, and what had been tested in them. */
-const questions = new Map<string, { filesHash: string | undefined; tested: string[] }>();
+interface LastTest {
+  filesHash: string | undefined;
+  tested: string[];
+  /** The ids of what the author has been asked about. */
+  open: string[];
+  hasFailed: boolean;
+}
+
+const lastTests = new Map<string, LastTest>();
 
 /** `tested` is undefined if the test could not run, which says nothing about the app. */
 export async function testDelivery(
@@ -28,22 +39,25 @@ export async function testDelivery(
   round: number,
 ): Promise<Pick<DeliveryCheck, 'defects' | 'question' | 'tested'>> {
   const filesHash = await hashAuthoredFiles(resolveAppDir(appId));
-  const asked = questions.get(appId);
-  questions.delete(appId);
+  const last = lastTests.get(appId);
   // The agent has left everything as it is: it is meant like this.
-  if (round > 1 && asked?.filesHash === filesHash) return { tested: asked?.tested };
+  if (round > 1 && last && !last.hasFailed && last.filesHash === filesHash)
+    return { tested: last.tested };
 
+  lastTests.delete(appId);
   const report = await tryApp(appId);
   if (!report) return {};
-  const { failures, misses, doubts, passed: tested } = judgeReport(report, 'en');
+  const accepted = readAcceptedFindings(getAppContainerDir(appId));
+  const verdict = judgeReport(report, 'en', accepted);
+  const { failures, misses, doubts, passed: tested, open } = verdict;
+  lastTests.set(appId, { filesHash, tested, open, hasFailed: failures.length > 0 });
   // What may be meant like this is asked only once.
   const openDoubts = round === 1 ? doubts : [];
   if (failures.length + misses.length === 0) {
     return { tested, question: askAuthor(appId, openDoubts) || undefined };
   }
-  if (failures.length === 0) questions.set(appId, { filesHash, tested });
 
-  const shown = judgeReport(report, await readMainWindowLocale());
+  const shown = judgeReport(report, await readMainWindowLocale(), accepted);
   const problems = [...shown.failures, ...shown.misses];
   const question = askAuthor(appId, [...misses, ...openDoubts]);
   const feedback = [describeFailures(appId, failures, round), question];
@@ -51,6 +65,12 @@ export async function testDelivery(
     defects: { isBroken: false, problems, feedback: feedback.filter(Boolean).join('\n\n') },
     tested,
   };
+}
+
+/** The app is delivered, and its author has been asked about all that the last test has found. */
+export async function settleFindings(appId: string): Promise<void> {
+  await acceptFindings(getAppContainerDir(appId), lastTests.get(appId)?.open);
+  lastTests.delete(appId);
 }
 
 /** Tries again after a timeout or a hanging page, which a busy computer can cause as well. */

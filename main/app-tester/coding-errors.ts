@@ -12,7 +12,7 @@ const likely =
   /is not a function|is not iterable|Cannot (?:read|set) properties of|Cannot use 'in' operator/;
 /** These can be expected: a value or column that exists already, or a busy or interrupted database. */
 const expected =
-  /UNIQUE|CHECK|FOREIGN KEY|duplicate column|already exists|locked|busy|timed? ?out|process ended/i;
+  /^(?:UNIQUE|CHECK|FOREIGN KEY) constraint failed|^duplicate column name|already exists$|^database(?: table)? is locked|^SQL statement timed out|^The database process ended/;
 
 export function findCodingErrors(
   page: TestedPage,

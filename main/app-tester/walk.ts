@@ -116,7 +116,7 @@ export class Walk {
   }
 
   async #press(control: Control): Promise<void> {
-    let cover = '';
+    let cover: string | undefined;
     await this.#act(`press "${control.label}"`, control, async () => {
       const aim = await this.#page.do('aim', control.id);
       cover = aim.cover;
@@ -124,9 +124,10 @@ export class Walk {
     });
     const key = keyOf(control);
     // A splash screen goes away on a click, so what it covers gets a second one.
-    const isCovered = cover !== '' && !this.#covers.has(key);
+    const isCovered = Boolean(cover) && !this.#covers.has(key);
     if (cover) this.#covers.set(key, cover);
-    else this.#hasReached = true;
+    // Undefined if an earlier step has hidden the control, which is no finding.
+    else if (cover === '') this.#hasReached = true;
     if (!isCovered) this.#presses.set(key, (this.#presses.get(key) ?? 0) + 1);
   }
 

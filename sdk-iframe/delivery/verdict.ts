@@ -6,11 +6,13 @@ export interface FunctionalGateResult {
   functionalSucceeded?: boolean | undefined;
   functionalFailure?: string | undefined;
   blockers?: readonly string[] | undefined;
-  questions?: Pick<SelfTestVerdict, 'misses' | 'doubts'> | undefined;
+  questions?: (Pick<SelfTestVerdict, 'misses' | 'doubts'> & { open?: string[] }) | undefined;
   verdict?: Pick<SelfTestVerdict, 'passed'> | undefined;
 }
 
-export interface Verdict extends Omit<SelfTestVerdict, 'failures'> {
+export interface Verdict extends Omit<SelfTestVerdict, 'failures' | 'open'> {
+  /** See `SelfTestVerdict`. Undefined if the app was not tested. */
+  open?: string[] | undefined;
   /** Higher is better. Compares only states of one app within one run. */
   score: number;
   /** What is certainly wrong, if anything is. */
@@ -40,6 +42,7 @@ export function judgeSelfTest(evidence: FunctionalGateResult, locale: Locale): V
     misses: questions?.misses ?? [],
     doubts: (questions?.doubts ?? []).filter((text) => !softAdvisory.test(text)),
     passed: evidence.verdict?.passed ?? [],
+    open: questions?.open,
   };
   if (functionalSucceeded && !functionalFailure && blockers.length === 0) return verdict;
   // One of the blockers repeats the failure.

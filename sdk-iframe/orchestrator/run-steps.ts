@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { reportsChangedApp } from '../../contracts/authoring/commands.ts';
 import type { RunOutcome } from '../../contracts/authoring/run-request.ts';
 import { JOURNEYS_FILE } from '../../contracts/journeys/journeys.ts';
+import { acceptFindings } from '../../contracts/self-test/accepted-findings.ts';
 import { listChangedJourneys } from '../../contracts/self-test/changed-journeys.ts';
 import { writeStagingRunMeta } from '../delivery/install.ts';
 import { promoteCreatedBranchToMain, sealAuthoringRunState } from '../delivery/promotion.ts';
@@ -78,6 +79,7 @@ async function deliver(run: OrchestratorRun, isEdit: boolean): Promise<RunEnd> {
   if (!promotion.ok) {
     return unverified(t('run.promotionFailed', { reason: promotion.error }));
   }
+  await acceptFindings(join(run.server.config.appDataRoot, run.installedAppId), attempt.open);
   await sealAuthoringRunState(run.installedAppId, run.runId, isEdit ? 'update' : 'create');
   const changed = listChangedJourneys(run.journeysBefore, readJourneys(run));
   if (changed.length > 0) run.say(t('run.journeysChanged', { goals: changed.join('; ') }));

@@ -1,4 +1,6 @@
 // What a run still demands once its eight gates have passed, before it may say "done".
+import { join } from 'node:path';
+import { acceptFindings } from '../../contracts/self-test/accepted-findings.ts';
 import { buildQuestion } from '../../contracts/self-test/texts.ts';
 import { sealAuthoringRunState } from '../delivery/promotion.ts';
 import { validateCapabilityPlan } from '../evidence/capability-gate.ts';
@@ -88,6 +90,8 @@ export async function complete(parts: ExecutionParts): Promise<void> {
     const completion = { runId: order.runId, appId, evidenceRef, modelTodoUpdateSeen };
     server.plans.markExecutionCompleted(plan.planId, completion);
   }
+  const { open } = runtimeEvidence.visualEvidence?.questions ?? {};
+  await acceptFindings(join(server.config.appDataRoot, appId), open);
   const authoringSummary = buildAuthoringContinuitySummary(execution);
   server.sessions.updateSdkSessionMeta(appId, { installedAppId: appId, authoringSummary });
   await sealAuthoringRunState(appId, order.runId, execution.existingApp ? 'update' : 'create');

@@ -8,7 +8,8 @@ import type { DebugRecord } from '../../contracts/cli-bridge/messages.ts';
 import type { BridgeCalls, BridgeRouteName } from '../../contracts/cli-bridge/routes.ts';
 import type { InspectResult } from '../../contracts/debug/inspect.ts';
 import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
-import type { SelfTestVerdict } from '../../contracts/self-test/verdict.ts';
+import { readAcceptedFindings } from '../../contracts/self-test/accepted-findings.ts';
+import { addDoubts, type SelfTestVerdict } from '../../contracts/self-test/verdict.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import { readStagedEntryHtml } from '../workspace/entry-page.ts';
 import { listWrittenFiles } from './artifacts.ts';
@@ -82,7 +83,7 @@ export interface VisualRuntimeEvidence extends FunctionalEvidence {
   /** What is certainly wrong. */
   blockers: string[];
   /** What the app's author has to decide. */
-  questions: Pick<SelfTestVerdict, 'misses' | 'doubts'>;
+  questions: Pick<SelfTestVerdict, 'misses' | 'doubts' | 'open'>;
 }
 
 /** A failed call becomes part of the evidence. Only an abort makes a collection throw. */
@@ -127,6 +128,7 @@ export class DebugSandboxGates {
     const { functionalInput: goal = '', appDataRoot, appId } = request;
     const isNew = request.isNewApp ?? !existsSync(join(appDataRoot, appId, 'main'));
     const input = { newAppRequest: isNew ? goal : undefined };
+    const accepted = readAcceptedFindings(join(appDataRoot, appId));
     const collect = async () => {
       const ending = new AbortController();
       const { signal = ending.signal } = request;
@@ -137,7 +139,7 @@ export class DebugSandboxGates {
       try {
         return await this.#onCopy(request, input, async (copy, { artifactDir, failure }) => {
           const probe = failure ?? (await this.#probeWhenSettled(copy));
-          return this.#collect(copy, probe, artifactDir, journeys);
+          return this.#collect(copy, probe, artifactDir, { journeys, accepted });
         });
       } finally {
         ending.abort();
@@ -184,41 +186,42 @@ export class DebugSandboxGates {
     request: VisualEvidenceRequest,
     visualProbe: VisualProbe,
     artifactDir: string,
-    journeys: FunctionalTest['journeys'],
+    test: Pick<FunctionalTest, 'journeys' | 'accepted'>,
   ): Promise<VisualRuntimeEvidence> {
     // The page may write as it loads, and opening the copy takes no longer than this.
     const openedAt = Date.now() - TEST_TIMEOUT_MS;
     const inspect = await this.#call(request, 'debugInspect', { scopes: ['console', 'context'] });
     const { visibleText, consoleErrors } = readInspection(inspect);
     const functional =
-      describeDeadPage(visualProbe, this.#t) ??
-      (await this.#testApp(request, artifactDir, journeys));
+      describeDeadPage(visualProbe, this.#t) ?? (await this.#testApp(request, artifactDir, test));
     // Last, so that they include what the interaction caused.
     const readLog = (type: 'runtime-errors' | 'feedback') =>
       this.#call(request, 'logs', { type, tail: LOG_TAIL, since: request.since });
     const [logs, feedback] = await Promise.all([readLog('runtime-errors'), readLog('feedback')]);
 
     const { interaction, functionalFailure, verdict } = functional;
+    const { misses = [], doubts = [], passed = [], open = [] } = verdict ?? {};
+    // Errors and words prove nothing where the app has done all that its author expects.
+    const hasPassed = passed.length > 0 && misses.length === 0;
+    const errors = runtimeErrorBlockers(logs.ok ? logs.json.entries : [], request.since);
     const declared = readJsonRecord(request.cwd, 'manifest.json')?.capabilities;
     const blockers = [
-      ...runtimeErrorBlockers(logs.ok ? logs.json.entries : [], request.since),
+      ...(hasPassed ? [] : errors),
       ...missingCapabilityBlockers(feedback.ok ? feedback.json.entries : [], declared),
       ...(interaction && !interaction.ok && !functional.hasTimedOut
         ? [`sandbox-interact: ${interaction.error}`]
         : []),
       ...(functionalFailure ? [`functional-self-test: ${functionalFailure}`] : []),
     ];
-    const { misses = [], doubts = [], passed = [] } = verdict ?? {};
-    // Words only hint at an error, and mean nothing where the app has done what its author expects.
-    const hasPassed = passed.length > 0 && misses.length === 0;
     const hints = hasPassed
-      ? []
+      ? errors
       : [
           ...collectMatchingStrings({ inspect: consoleErrors, dom: { text: visibleText } }),
           ...(visualProbe.ok ? pendingWork(visualProbe) : []),
         ];
     const controls = visualProbe.ok ? formControlBlockers(visualProbe) : [];
-    const questions = { misses, doubts: [...doubts, ...hints, ...controls] };
+    const questions = { misses, doubts: [...doubts], open: [...open] };
+    addDoubts(questions, [...hints, ...controls], test.accepted);
     this.#report(request, 'visual_runtime_evidence_collect_done', {
       blockerCount: blockers.length,
       interactionOk: interaction?.ok === true,
@@ -259,7 +262,7 @@ export class DebugSandboxGates {
   async #testApp(
     request: VisualEvidenceRequest,
     artifactDir: string,
-    journeys: FunctionalTest['journeys'],
+    test: Pick<FunctionalTest, 'journeys' | 'accepted'>,
   ): Promise<FunctionalEvidence> {
     const { functionalInput: goal = '', cwd: workspace } = request;
     if (!goal && !this.#options.enableFinalActiveInteraction) return { interaction: null };
@@ -270,7 +273,7 @@ export class DebugSandboxGates {
       locale: this.#locale,
       t: this.#t,
       use: () => this.#call(request, 'selfTest', { goal }, TEST_TIMEOUT_MS),
-      journeys,
+      ...test,
     });
   }
 

@@ -3,7 +3,7 @@
 import type { CliBridgeResult } from '../../contracts/cli-bridge/client.ts';
 import type { BridgeCalls } from '../../contracts/cli-bridge/routes.ts';
 import type { PlayedJourneys } from '../../contracts/self-test/report.ts';
-import { judgeReport, type SelfTestVerdict } from '../../contracts/self-test/verdict.ts';
+import { addDoubts, judgeReport, type SelfTestVerdict } from '../../contracts/self-test/verdict.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import {
   type ArtifactPolicy,
@@ -48,6 +48,8 @@ export interface FunctionalTest {
   artifactDir: string;
   locale: Locale;
   t: SelfTestTranslator;
+  /** The ids of what the app's author has left as it is before. */
+  accepted: readonly string[];
   use(): Promise<CliBridgeResult<BridgeCalls['selfTest']['output']>>;
   /** Under way meanwhile, in another copy. */
   journeys: Promise<CliBridgeResult<BridgeCalls['journeys']['output']>>;
@@ -66,7 +68,7 @@ const externalResourceFailure = new RegExp(
 );
 
 export async function runFunctionalTest(test: FunctionalTest): Promise<FunctionalEvidence> {
-  const { goal, workspace, artifactDir, locale, t } = test;
+  const { goal, workspace, artifactDir, locale, t, accepted } = test;
   const policy = await inferArtifactPolicy(workspace, goal, t);
   const before = await snapshotArtifacts(artifactDir);
   const result = await test.use();
@@ -84,6 +86,7 @@ export async function runFunctionalTest(test: FunctionalTest): Promise<Functiona
   const { failures, ...verdict } = judgeReport(
     { findings: report?.findings ?? [], ...readPlayed(played) },
     locale,
+    accepted,
   );
   const hasPassed = verdict.passed.length > 0 && verdict.misses.length === 0;
 
@@ -95,10 +98,14 @@ export async function runFunctionalTest(test: FunctionalTest): Promise<Functiona
   });
   // Words only hint at a failure, unless they answer the user's own address.
   if (marker && !hasPassed) {
-    (hasTypedAddress ? failures : verdict.doubts).push(t('failure.shownByPage', { marker }));
+    const text = t('failure.shownByPage', { marker });
+    if (hasTypedAddress) failures.push(text);
+    else addDoubts(verdict, [text], accepted);
   }
   if (!artifact && !needsFile && appExpectsFileOutput(workspace)) {
-    (hasPassed ? verdict.doubts : failures).push(t('failure.noOutput', { label: policy.label }));
+    const text = t('failure.noOutput', { label: policy.label });
+    if (hasPassed) addDoubts(verdict, [text], accepted);
+    else failures.push(text);
   }
   const hasTimedOut = result.status === TIMED_OUT;
   if (!result.ok && !hasTimedOut) {

@@ -181,6 +181,20 @@ const cases: [name: string, broken: App, blocker: RegExp, working: App][] = [
     },
   ],
   [
+    'statement that the database refuses',
+    {
+      capabilities: ['database'],
+      onLoad: "kivostrell.db.exec('CREATE TABLE IF NOT EXISTS teas (done)')",
+      onClick: "await kivostrell.db.exec('DELETE FROM teas WHERE checked = 1')",
+    },
+    /^functional-self-test.*no such column: checked/,
+    {
+      capabilities: ['database'],
+      onLoad: "kivostrell.db.exec('CREATE TABLE IF NOT EXISTS teas (done UNIQUE)')",
+      onClick: "for (const one of 'ab') await kivostrell.db.exec('INSERT INTO teas VALUES (1)')",
+    },
+  ],
+  [
     'endless loop',
     { onLoad: 'for (;;);' },
     /^functional-self-test.*没有响应/,
@@ -252,7 +266,7 @@ test.each<[name: string, code: string, mistake: string, problem: RegExp | undefi
     'hides the error that it catches',
     'show();\n    };',
     'show();\n      try { list(); } catch {}\n    };',
-    /^functional-self-test.*list is not defined \(index\.html:\d+\)/,
+    /^asks: .*list is not defined \(index\.html:\d+\)/,
   ],
 ])('a list that %s is judged by its journey', async (name, code, mistake, problem) => {
   const onLoad = list.onLoad.replace(code, mistake);
@@ -278,6 +292,16 @@ test.each(['app.local.notes', 'app.local.focus-timer'])('the preset %s passes', 
 });
 
 test.each<[string, App]>([
+  [
+    'hides what its search does not find',
+    {
+      body: '<input type="search" aria-label="Search"><details><summary>Burns</summary>Cool</details>',
+      onLoad: `document.querySelector('input').oninput = ({ target }) => {
+        const entry = document.querySelector('details');
+        entry.hidden = !entry.textContent.includes(target.value);
+      };`,
+    },
+  ],
   [
     'imports a file',
     { ...exporter, onClick: 'throw new Error((await kivostrell.fs.pick({})).message)' },
