@@ -14,13 +14,16 @@ import { describeLockTimeout, type LockRetryResult } from '../children/run-cli.t
 import { KivoappAuthoringWorkflow } from '../cli-workflow/authoring-workflow.ts';
 import type { DeliveryTarget } from './delivery-target.ts';
 
-type InstallResult = { ok: true } | { ok: false; error: string; isAppFault: boolean };
+type InstallResult =
+  { ok: true } | { ok: false; error: string; isAppFault: boolean; isInstalled?: boolean };
 
 const maxCoercions = 6;
 const hostFailure =
   /Error \[E_(?:LOCKED|REV_MISMATCH|CONFLICT|NOT_INSTALLED|NO_DESKTOP|RUNTIME_UNAVAILABLE|TIMEOUT|IO|WORKSPACE)\]/;
 /** These quote the page's own errors, which can read like a complaint about a manifest field. */
 const pageFailure = /Error \[E_(?:RUNTIME_PROBE|HOST_READY)\]/;
+/** The page of the installed app doesn't answer. */
+const notReady = /Error \[E_HOST_READY\]/;
 
 /** Whether a delivery failed for a reason that no change to the app's files can repair. */
 export const isHostFailure = ({ lockTimedOut, stderr }: LockRetryResult): boolean =>
@@ -43,7 +46,9 @@ export async function installWorkspace(target: DeliveryTarget): Promise<InstallR
     const isAppFault = !isHostFailure(result);
     const mayCoerce = isAppFault && !pageFailure.test(error) && coercions < maxCoercions;
     const coercion = mayCoerce ? coerceManifestForInstall(cwd, error) : undefined;
-    if (!coercion?.changed) return { ok: false, error, isAppFault };
+    if (!coercion?.changed) {
+      return { ok: false, error, isAppFault, isInstalled: notReady.test(error) };
+    }
     // The coercion's own notes exist only in Chinese.
     const field = parseManifestErrorField(error)?.field;
     const english = `The manifest field "${field}" could not be installed, so it was corrected or dropped`;

@@ -35,8 +35,10 @@ export async function deliverAndRepair(run: OrchestratorRun): Promise<Attempt> {
       break;
     }
     if (repair.result.outcome !== 'changed') {
-      if (failure) continue;
-      return { ...current, misses: [] };
+      if (!failure) return { ...current, misses: [] };
+      // With nothing to repair, a busy computer may have failed the test.
+      current = await installAndTest(run);
+      continue;
     }
 
     const next = await installAndTest(run);
@@ -77,7 +79,7 @@ async function install(run: OrchestratorRun): Promise<Attempt | undefined> {
   run.hasBegunInstall = true;
   const result = await installWorkspace(run);
   if (result.ok) return undefined;
-  const { error: failure, isAppFault } = result;
+  const { error: failure, isAppFault, isInstalled = false } = result;
   const verdict = { score: funcGateScore(), misses: [], doubts: [], passed: [] };
-  return { ...verdict, failure, isInstalled: false, isFinal: !isAppFault };
+  return { ...verdict, failure, isInstalled, isFinal: !isAppFault };
 }

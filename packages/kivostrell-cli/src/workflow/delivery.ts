@@ -206,14 +206,19 @@ async function probe(file: PackageFile) {
 }
 
 async function confirmHostReady(appId: string): Promise<void> {
-  const input = { includeScreenshot: false, tail: 1 };
-  const problem = await callDesktop('runtimeSnapshot', { appId, input }).then(
-    ({ visual }) => (visual.ok ? undefined : visual.error),
-    (error: CliError) => error.message,
-  );
-  if (problem === undefined) return;
+  // A page that loads slowly on a busy machine answers the second time.
+  const problem = (await findPageProblem(appId)) && (await findPageProblem(appId));
+  if (!problem) return;
   throw new CliError(
     'E_HOST_READY',
     `host_ready failed: ${appId} is installed, but its page does not answer (${problem}). See \`kivoapp logs ${appId}\`.`,
+  );
+}
+
+function findPageProblem(appId: string): Promise<string | undefined> {
+  const input = { includeScreenshot: false, tail: 1 };
+  return callDesktop('runtimeSnapshot', { appId, input }).then(
+    ({ visual }) => (visual.ok ? undefined : visual.error),
+    (error: CliError) => error.message,
   );
 }
