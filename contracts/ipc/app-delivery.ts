@@ -2,6 +2,7 @@
 import type { EditOperationResult } from '../edit-patch/apply.ts';
 import type { EditPatchV2 } from '../edit-patch/multi-file.ts';
 import type { KivoEditPatch } from '../edit-patch/patch.ts';
+import type { ViolationEntry } from '../log-events.ts';
 import type { Failure } from './index.ts';
 import { call } from './rows.ts';
 
@@ -42,6 +43,8 @@ export type EditPatchV2ApplyResult =
 export interface DeliveryCheck {
   /** Of the entry page, in hexadecimal. */
   contentHash: string;
+  /** What the scan of the page and its scripts has found, for the app's log. */
+  violations?: ViolationEntry[];
   /** Absent when nothing needs repair. */
   defects?: {
     /** The app cannot run at all. */
@@ -80,6 +83,8 @@ export interface AppDeliveryCalls {
     delivery: {
       isNew: boolean;
       isFinal: boolean;
+      /** The app's author has been asked about all that the test has found. */
+      isSettled: boolean;
       change: string;
       previousHash: string;
       newHash: string;

@@ -32,14 +32,16 @@ test('scripts and stylesheets that the app lacks are named', () => {
   ]);
 });
 
-test("the user's data in localStorage are pointed out, and mere looks are not", () => {
-  const page = (key: string) => pageOf(`<script>localStorage.setItem(${key}, '1')</script>`);
-  for (const key of ["'theme'", '"ui.width"']) {
-    expect(check({ 'index.html': page(key) })).toEqual([]);
-  }
-  expect(check({ 'index.html': page("'notes'") })).toEqual([
-    "warning: index.html keeps data in localStorage; use the app's database or kivostrell.storage",
-  ]);
+test('what breaks the state runtime is refused with its place, and a forbidden call only once', () => {
+  const code = `initState({ teas: [] });
+    function add(tea) { state.teas = [tea]; }
+    eval('1');`;
+  expect(check({ 'index.html': pageOf('<script src="app.js"></script>'), 'app.js': code })).toEqual(
+    [
+      expect.stringMatching(/^error: direct state\.xxx = assignment \(R2\).* at app\.js:2$/),
+      expect.stringMatching(/^critical: R12 .*eval\(/),
+    ],
+  );
 });
 
 test('a page that could not save its state fails the checks', () => {

@@ -12,7 +12,9 @@ import { type PackageFileMap, textOfFile } from '../package/files.ts';
 import { findGaps } from '../package/find-gaps.ts';
 import { parseHandlersJson } from '../package/handlers.ts';
 import { readAppFolder } from '../package/read-app-folder.ts';
+import { findViolations } from '../page-checks/scan-violations.ts';
 import { isRecord } from '../records.ts';
+import { BLOCKED_CALL_NAMES } from '../static-checks/blocked-calls.ts';
 import { describeStaticBug, findStaticBugs } from '../static-checks/find-bugs.ts';
 import type { PageManifest } from '../static-checks/load-page.ts';
 import { findMissingFiles } from '../static-checks/missing-files.ts';
@@ -46,11 +48,12 @@ export function validateApp(dir: string, older?: PageManifest): GateFinding[] {
 function reviewCode(app: PackageFileMap, manifest: PageManifest & ComplianceInput): GateFinding[] {
   return [
     ...findStaticBugs(app, manifest).map((bug) => finding('code', 'error', describeStaticBug(bug))),
-    ...[
-      ...findMissingFiles(app, manifest),
-      ...findMisencodedFiles(app),
-      ...findRawStorage(app),
-    ].map((message) => finding('package', 'warning', message)),
+    ...[...findMissingFiles(app, manifest), ...findMisencodedFiles(app)].map((message) =>
+      finding('package', 'warning', message),
+    ),
+    ...findViolations(app, manifest.entry)
+      .filter(({ label }) => !isInRules(label))
+      .map(({ label, place }) => finding('sandbox', 'error', `${label} at ${place}`)),
     ...reviewPages(app, manifest).map(({ rule, severity, line, message, match, suggestion }) => {
       const place = line ? `R${rule} ${manifest.entry}:${line}` : `R${rule}`;
       const quoted = match ? ` (${match.slice(0, 60)})` : '';
@@ -104,16 +107,9 @@ function findUnreachableTools(app: PackageFileMap, manifest: KivoManifestV2): st
     .map((name) => `manifest.json exports "${name}", which handlers.json lacks among its tools`);
 }
 
-/** Looks may be kept there, under the keys that the guide names. */
-const rawStorage = /\blocalStorage\.setItem\(\s*(['"`])(?!theme\1|ui\.)/;
-
-const findRawStorage = ({ files }: PackageFileMap): string[] =>
-  [...files]
-    .filter(([, { kind, content }]) => kind === 'text' && rawStorage.test(content as string))
-    .map(
-      ([path]) =>
-        `${path} keeps data in localStorage; use the app's database or kivostrell.storage`,
-    );
+/** The review rules find these too, and say what to use instead. */
+const isInRules = (label: string) =>
+  BLOCKED_CALL_NAMES.some((name) => name === label) || /^<(?:script|link) /.test(label);
 
 /** Editors may save in the encoding of the system's language, which a page shows as garbled text. */
 const findMisencodedFiles = ({ files }: PackageFileMap): string[] =>

@@ -38,7 +38,10 @@ export const findBlockedCalls = (html: string): BlockedCall[] =>
       .sort((a, b) => a.position - b.position);
   });
 
-function nameBlockedCall(script: ParsedScript, node: AnyNode): BlockedCall['name'] | undefined {
+export function nameBlockedCall(
+  script: ParsedScript,
+  node: AnyNode,
+): BlockedCall['name'] | undefined {
   /** Whether an expression means the browser's own global of that name. */
   const isGlobal = (target: AnyNode, name: string): boolean =>
     target.type === 'Identifier'

@@ -96,6 +96,14 @@ export function readText(node: AnyNode): string | undefined {
   return (left ?? UNKNOWN_PART) + (right ?? UNKNOWN_PART);
 }
 
+/** Also follows a constant to the text that it was declared with. */
+export function readConstantText(script: ParsedScript, node: AnyNode): string | undefined {
+  const variable = script.variables.get(node);
+  const isConstant = variable?.references.filter((one) => one.isWrite()).length === 1;
+  const value = isConstant ? initialValueOf(script, variable) : node;
+  return value && readText(value);
+}
+
 /** The texts of a script. Only the whole of a joined text counts. */
 export function listTexts(script: ParsedScript) {
   const { nodes, parents } = script;

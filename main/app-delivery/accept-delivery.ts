@@ -22,6 +22,7 @@ import { readAnyManifest } from '../install/package-record.ts';
 import { handle } from '../ipc/registry.ts';
 import { getLogFacade } from '../logs/services.ts';
 import { checkDelivery } from './check-delivery.ts';
+import { settleFindings } from './test-delivery.ts';
 
 export function registerDeliveryIPC(): void {
   handle('app-delivery:check', async (appId, round, runId) => {
@@ -55,6 +56,7 @@ async function acceptDelivery(appId: string, delivery: Delivery): Promise<void> 
   await clearBrokenMark(appId);
   auditGrants(appId, 'branch');
   const hasTools = await acceptBranch(appId, isFinal && (await mayBeStable(appId)));
+  if (delivery.isSettled) await settleFindings(appId);
   const version = readAppRevFast(appId);
   if (hasTools) announceRegistration(appId, newHash, version);
   const log = getLogFacade();

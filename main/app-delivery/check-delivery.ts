@@ -5,6 +5,9 @@ import { findSyntaxErrors } from '@kivostrell/kivoagent/files/syntax-errors';
 import type { DeliveryCheck } from '../../contracts/ipc/app-delivery.ts';
 import { fillFeedbackText } from '../../contracts/markers/feedback-texts.ts';
 import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
+import { readAppFolder } from '../../contracts/package/read-app-folder.ts';
+import { buildSandboxFeedbackMessage } from '../../contracts/page-checks/sandbox-feedback.ts';
+import { scanApp, type Violation } from '../../contracts/page-checks/scan-violations.ts';
 import { isText } from '../../contracts/records.ts';
 import { isBlocking } from '../../contracts/review/check-app.ts';
 import { breaksLoad, describeLoadError } from '../../contracts/review/trial-errors.ts';
@@ -29,15 +32,20 @@ export async function checkDelivery(appId: string, round: number): Promise<Deliv
     const problem = `apps/${appId}/${entry} is missing or empty`;
     return { contentHash, defects: describeProblems(appId, [problem], true) };
   }
+  const violations = scanApp(readAppFolder(folder), entry);
   const defects =
-    (await findFileErrors(appId, manifest)) ??
+    (await findFileErrors(appId, manifest, violations)) ??
     // The sandbox opens no other page.
     (entry === 'index.html' ? await findLoadErrors(appId) : undefined);
-  if (defects) return { contentHash, defects };
-  return { contentHash, ...(await testDelivery(appId, round)) };
+  if (defects) return { contentHash, violations, defects };
+  return { contentHash, violations, ...(await testDelivery(appId, round)) };
 }
 
-async function findFileErrors(appId: string, manifest: AppManifest): Promise<Defects | undefined> {
+async function findFileErrors(
+  appId: string,
+  manifest: AppManifest,
+  violations: Violation[],
+): Promise<Defects | undefined> {
   const folder = resolveAppDir(appId);
   const { errors: syntaxErrors } = await findSyntaxErrors(folder);
   const findings = checkAppFolder(folder).filter(isBlocking);
@@ -50,7 +58,12 @@ async function findFileErrors(appId: string, manifest: AppManifest): Promise<Def
   ];
   if (problems.length === 0) return undefined;
   const isInvalid = findings.some(({ rule }) => rule === 'manifest' || rule === 'package');
-  return describeProblems(appId, problems, isForeign || isInvalid || syntaxErrors.length > 0);
+  const isBroken = isForeign || isInvalid || syntaxErrors.length > 0;
+  const defects = describeProblems(appId, problems, isBroken);
+  if (violations.length === 0) return defects;
+  const places = ['## All findings of the check', '', ...problems.map((one) => `- ${one}`)];
+  const feedback = `${buildSandboxFeedbackMessage(appId, violations)}\n\n${places.join('\n')}`;
+  return { ...defects, feedback };
 }
 
 async function findLoadErrors(appId: string): Promise<Defects | undefined> {

@@ -3,7 +3,7 @@ import type { DeliveryCheck } from '../../contracts/ipc/app-delivery.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isText } from '../../contracts/records.ts';
 import { desktopAPI } from '../desktop-api.ts';
-import { sha256 } from '../log-client.ts';
+import { logViolations, sha256 } from '../log-client.ts';
 import { appNameOf, type KivoAppEntry } from '../store/apps/app-entry.ts';
 import { APP_CONTENT_UPDATED_EVENT, dispatchAppEvent } from '../store/apps/app-events.ts';
 import { useAppStore } from '../store/apps/app-store.ts';
@@ -113,7 +113,8 @@ async function install(
   if (!check?.ok) throw new Error(check?.error ?? t('bridge.engineMissing'));
   // The check takes a while, and the user may have pressed Stop meanwhile.
   if (runs.isAbandoned(run.runId)) return { problems: [] };
-  const { defects } = check;
+  const { defects, violations } = check;
+  if (violations) logViolations(appId, check.contentHash, violations);
   if (isText(marker.signature) && !marker.editPatch) {
     // A reported error that was repaired in the files themselves rather than by a patch.
     const reportResult = beginDebugAttempt(appId, run.op, marker, order.change);
@@ -123,15 +124,14 @@ async function install(
   if (defects?.isBroken) return defects;
 
   progress().setInstalling('kivoagent', appId, agentId);
-  const isFinal = !defects || runs.feedback.holdsBack(appId, run.op);
-  const app = await register(order, check, isFinal);
+  const isHeldBack = runs.feedback.holdsBack(appId, run.op);
+  const isFinal = !defects || isHeldBack;
+  const app = await register(order, check, isFinal, isFinal && !isHeldBack);
   order.isRegistered = true;
   if (!isFinal) return defects;
   if (defects) runs.feedback.add(defects.feedback, appId, run.op);
   await present(order, app, check);
-  if (check.question && !runs.feedback.holdsBack(appId, run.op)) {
-    runs.feedback.add(check.question, appId);
-  }
+  if (check.question && !isHeldBack) runs.feedback.add(check.question, appId);
   return undefined;
 }
 
@@ -139,12 +139,14 @@ async function register(
   { appId, change }: Order,
   check: DeliveryCheck,
   isFinal: boolean,
+  isSettled: boolean,
 ): Promise<KivoAppEntry> {
   const store = useAppStore.getState();
   const before = findInstalledApp(appId);
   const accepted = await desktopAPI()?.appDeliveryAccept?.(appId, {
     isNew: !before,
     isFinal,
+    isSettled,
     change,
     previousHash: sha256(before?.package.html ?? ''),
     newHash: check.contentHash,
