@@ -75,12 +75,13 @@ export interface AppDeliveryCalls {
     runId: string,
   ) => ({ ok: true } & DeliveryCheck) | Failure;
   /**
-   * Makes the branch copy the one that is shown, and the stable one if no repair is to follow. `change`
-   * describes it in the app's history.
+   * Makes the branch copy the stable one, or only shows it if a repair is to follow. `runId` made the
+   * first attempt, and `change` describes it in the app's history.
    */
   'app-delivery:accept': (
     appId: string,
     delivery: {
+      runId: string;
       isNew: boolean;
       isFinal: boolean;
       /** The app's author has been asked about all that the test has found. */
@@ -89,7 +90,8 @@ export interface AppDeliveryCalls {
       previousHash: string;
       newHash: string;
     },
-  ) => { ok: true } | Failure;
+    /** `isWaiting`: the user has to merge it, and goes on with the stable copy until then. */
+  ) => { ok: true; isWaiting: boolean } | Failure;
   /** Puts the branch copy back to what it was before this run, if that version is still kept. */
   'app-delivery:reject': (
     appId: string,

@@ -118,11 +118,15 @@ export interface PackageTransferCalls {
     bytes: Uint8Array,
     locale?: Locale,
   ) => PackagePeek | ImportFailure;
-  /** Installs into the app's branch copy. */
-  'kivo:import:v2:install': (
-    bytes: Uint8Array,
-  ) =>
-    | { ok: true; appId: string; registryRev?: number; manifestPreview: ManifestPreview }
+  /** `isWaiting`: the version is in the branch copy, and the user goes on with their own. */
+  'kivo:import:v2:install': (bytes: Uint8Array) =>
+    | {
+        ok: true;
+        appId: string;
+        registryRev?: number;
+        manifestPreview: ManifestPreview;
+        isWaiting: boolean;
+      }
     | ImportFailure;
   'kivo:import:legacy:install': (
     bundle: LegacyBundle,

@@ -1,9 +1,9 @@
 import type { AppBranchStatus } from '../../contracts/ipc/branch.ts';
 import { looseVersionGt } from '../../contracts/package/loose-version.ts';
 import { buildAppLayoutForBranchOps } from './branch-deps.ts';
-import { hashComparableAppFiles } from './hash.ts';
+import { hashComparableAppFiles, newestComparableFileMtimeMs } from './hash.ts';
 import { readMeta } from './meta.ts';
-import { holdsOwnWork, readRelease } from './release-record.ts';
+import { inspectCopy, readRelease } from './release-record.ts';
 
 export interface BranchFreshness {
   hasBranchChanges: boolean;
@@ -38,8 +38,12 @@ export function compareCopies(
 /** Whether the branch copy began as the present main copy, and so holds what was merged into it. */
 export async function isForkOfMain(appId: string): Promise<boolean> {
   const { appPath, mainPath } = buildAppLayoutForBranchOps(appId);
-  const baseHash = (await readMeta(appPath))?.branchBaseHash;
-  return baseHash !== undefined && baseHash === (await hashComparableAppFiles(mainPath));
+  const { branchBaseHash, branchReforkedAt = '' } = (await readMeta(appPath)) ?? {};
+  if (branchBaseHash === undefined) return false;
+  if (branchBaseHash === (await hashComparableAppFiles(mainPath))) return true;
+  // Earlier versions also hashed files that the desktop writes itself, so only the times can tell.
+  const changedAt = await newestComparableFileMtimeMs(mainPath);
+  return changedAt !== undefined && changedAt <= Date.parse(branchReforkedAt);
 }
 
 /**
@@ -47,7 +51,9 @@ export async function isForkOfMain(appId: string): Promise<boolean> {
  * import over an app that they had changed.
  */
 export async function mergeReplacesOwnWork(appId: string): Promise<boolean> {
-  return !(await isForkOfMain(appId)) && (await holdsOwnWork(appId, 'main'));
+  if (await isForkOfMain(appId)) return false;
+  const main = await inspectCopy(appId, 'main');
+  return main.hasOwnWork && main.contentHash !== (await inspectCopy(appId, 'branch')).contentHash;
 }
 
 /** The release in the main copy, if it is newer than the one that the branch copy began as. */

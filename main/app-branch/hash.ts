@@ -168,9 +168,9 @@ function isExcluded(entry: Dirent): boolean {
   return entry.isFile() && (isIgnoredFile(name) || isTemporaryName(name));
 }
 
-/** The health snapshot and the copies kept for undoing a run. */
+/** The health snapshot, the generated tool declaration, and the copies kept for undoing a run. */
 function isWrittenBySystem(name: string): boolean {
-  return name === 'app-health.json' || name.startsWith('.run-snapshot-');
+  return ['app-health.json', '.kivoagent'].includes(name) || name.startsWith('.run-snapshot-');
 }
 
 async function listSorted(folder: string) {

@@ -5,14 +5,13 @@ import { join } from 'node:path';
 import type { AppDeliveryCalls } from '../../contracts/ipc/app-delivery.ts';
 import { JOURNEYS_FILE } from '../../contracts/journeys/journeys.ts';
 import { listChangedJourneys } from '../../contracts/self-test/changed-journeys.ts';
-import { isForkOfMain } from '../app-branch/freshness.ts';
+import { hashAuthoredFiles } from '../app-branch/hash.ts';
 import { readAppRevFast, resolveAppDir } from '../app-home/app-paths.ts';
 import { hasAgentWork } from '../app-home/app-work.ts';
-import { acceptBranch } from '../app-lifecycle/accept-branch.ts';
+import { acceptBranch, previewBranch } from '../app-lifecycle/accept-branch.ts';
 import {
-  clearBrokenMark,
   findVersionBefore,
-  markAsBroken,
+  forgetVersionBefore,
   noteResult,
   undoRun,
 } from '../engine-bridge/runs/kept-versions.ts';
@@ -29,16 +28,15 @@ export function registerDeliveryIPC(): void {
     // The shell may have added a manifest, or applied a patch.
     await noteResult(appId);
     const check = await checkDelivery(appId, round);
-    if (check.defects?.isBroken) await markAsBroken(appId, runId);
     const [before, now] = await Promise.all(
       [findVersionBefore(appId, runId), resolveAppDir(appId)].map(readJourneys),
     );
     return { ok: true, ...check, changedJourneys: listChangedJourneys(before, now) };
   });
-  handle('app-delivery:accept', async (appId, delivery) => {
-    await acceptDelivery(appId, delivery);
-    return { ok: true };
-  });
+  handle('app-delivery:accept', async (appId, delivery) => ({
+    ok: true,
+    isWaiting: await acceptDelivery(appId, delivery),
+  }));
   handle('app-delivery:reject', async (appId, runId) => ({
     ok: true,
     isUndone: await undoRun(appId, runId),
@@ -50,15 +48,18 @@ const readJourneys = (folder = '') =>
 
 type Delivery = Parameters<AppDeliveryCalls['app-delivery:accept']>[1];
 
-async function acceptDelivery(appId: string, delivery: Delivery): Promise<void> {
-  const { isNew, isFinal, change: delta, previousHash, newHash } = delivery;
+/** Returns whether the version waits to be merged. */
+async function acceptDelivery(appId: string, delivery: Delivery): Promise<boolean> {
+  const { runId, isNew, isFinal, change: delta, previousHash, newHash } = delivery;
   const auditGrants = watchDeclaredGrants('ai-generated', appId, 'main');
-  await clearBrokenMark(appId);
   auditGrants(appId, 'branch');
-  const hasTools = await acceptBranch(appId, isFinal && (await mayBeStable(appId)));
+  const { hasTools, isWaiting } = isFinal
+    ? await acceptBranch(appId, await mayBeStable(appId, runId))
+    : await previewBranch(appId);
+  if (isFinal) await forgetVersionBefore(appId);
   if (delivery.isSettled) await settleFindings(appId);
   const version = readAppRevFast(appId);
-  if (hasTools) announceRegistration(appId, newHash, version);
+  if (hasTools && !isWaiting) announceRegistration(appId, newHash, version);
   const log = getLogFacade();
   if (isNew) {
     log.lifecycle(appId, { event_type: 'created', version, contentHash: newHash }, 'renderer');
@@ -67,6 +68,7 @@ async function acceptDelivery(appId: string, delivery: Delivery): Promise<void> 
     const update = { event_type: 'updated', version, delta, previousHash, newHash } as const;
     log.lifecycle(appId, update, 'renderer');
   }
+  return isWaiting;
 }
 
 function announceRegistration(appId: string, contentHash: string, appRev: number): void {
@@ -80,8 +82,14 @@ function announceRegistration(appId: string, contentHash: string, appRev: number
   });
 }
 
-/** Not while another run writes the next version, nor in place of a newer release. */
-async function mayBeStable(appId: string): Promise<boolean> {
-  if (!existsSync(resolveAppDir(appId, 'main'))) return true;
-  return !hasAgentWork(appId) && (await isForkOfMain(appId));
+/**
+ * The run must have begun with the app that the user has now. Otherwise they would accept changes along
+ * with it that they have left waiting, or lose a newer release. Nor may another run be at work.
+ */
+async function mayBeStable(appId: string, runId: string): Promise<boolean> {
+  const stable = resolveAppDir(appId, 'main');
+  if (!existsSync(stable)) return true;
+  const before = findVersionBefore(appId, runId);
+  if (!before || hasAgentWork(appId)) return false;
+  return (await hashAuthoredFiles(before)) === (await hashAuthoredFiles(stable));
 }

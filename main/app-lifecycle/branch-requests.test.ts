@@ -21,7 +21,7 @@ import { scanOneApp } from '../app-index/scan-app.ts';
 import { getShadowEntry } from '../app-index/shadow-registry.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { connectPorts } from '../core/ports.ts';
-import { markAsBroken, undoBrokenRuns } from '../engine-bridge/runs/kept-versions.ts';
+import { recoverInterruptedRuns } from '../engine-bridge/runs/interrupted-work.ts';
 import { beginWritingRun } from '../engine-bridge/runs/writing-run.ts';
 import { getFileBroker } from '../file-broker/services.ts';
 import { restoreToolRegistry } from '../install/entry.ts';
@@ -96,9 +96,8 @@ test('a single-file package stays when the run before it is taken back', async (
   const run = await beginWritingRun(appId, 'run-1', new AbortController());
   await writeFile(join(resolveAppDir(appId), 'index.html'), 'broken');
   await run.settle('commit-undoably');
-  await markAsBroken(appId, 'run-1');
   await invoke('app-html:write', appId, 'imported', '{}');
-  await undoBrokenRuns();
+  await recoverInterruptedRuns();
   expect(await readFile(join(resolveAppDir(appId), 'index.html'), 'utf8')).toBe('imported');
 });
 

@@ -67,6 +67,16 @@ const replacement = defineTexts({
   confirm: { en: 'Replace', zh: '替换' },
 });
 
+const merge = defineTexts({
+  title: { en: 'Merge into Main?', zh: '合并到主应用？' },
+  detail: {
+    en: '“{name}” {version} is in the app’s Branch. Merged, it becomes the stable version of this app. It takes the place of your own changes in Main, which it doesn’t hold.',
+    zh: '「{name}」{version} 版在分支应用中。合并后它将成为此应用的稳定版本，并取代主应用中你自己的修改，它不包含这些修改。',
+  },
+  cancel: { en: 'Keep my version', zh: '保留我的版本' },
+  confirm: { en: 'Merge', zh: '合并' },
+});
+
 const keptWork = defineTexts({
   title: { en: 'Your changes to “{name}” are kept', zh: '你对「{name}」的修改已保留' },
   detail: {
@@ -154,6 +164,17 @@ export async function promptReplacement(
   });
 }
 
+/** For an imported version that is to take the place of what the user has changed. */
+export async function promptMerge(name: string, version: string): Promise<boolean> {
+  const t = await getTranslator();
+  return confirm({
+    type: 'question',
+    message: t('merge.title'),
+    detail: t('merge.detail', { name, version }),
+    buttons: [t('merge.cancel'), t('merge.confirm')],
+  });
+}
+
 export async function tellAboutKeptWork(name: string): Promise<void> {
   const t = await getTranslator();
   await choose({
@@ -198,7 +219,7 @@ export async function promptExternalRoots(
 
 async function getTranslator() {
   const locale = await readMainWindowLocale();
-  const texts = { downgrade, sameApp, leftData, replacement, keptWork, roots };
+  const texts = { downgrade, sameApp, leftData, replacement, merge, keptWork, roots };
   return createTranslator(texts, () => locale);
 }
 

@@ -42,6 +42,7 @@ import { buildInstallHooks } from '../install/install-hooks.ts';
 import { installService } from '../install/install-service.ts';
 import { identify } from '../install/legacy-bundle.ts';
 import { findLifecycle } from '../install/lifecycle-state.ts';
+import { promptMerge } from '../install/prompts.ts';
 import { type Incoming, isDataOfAnother, relateToInstalled } from '../install/same-id.ts';
 import { trackEvent } from '../logs/analytics.ts';
 import { buildConsentHooks } from './consent.ts';
@@ -206,13 +207,18 @@ async function settleImport(
   }
   const { app_id, registry_rev } = result;
   await withContainerLock(app_id, () => addLineage(resolveAppDir(app_id), 'install'));
-  const hasStable = existsSync(resolveAppDir(app_id, 'main'));
-  await acceptBranch(app_id, hasStable && !(await mergeReplacesOwnWork(app_id)));
+  const { isWaiting } = await acceptBranch(app_id, await mayBeStable(app_id, manifestPreview));
   // The shell reloads only the app that it shows, or one whose page or version has changed.
   void refreshInstalledAppWebContentsFromDisk(app_id).catch(() => {});
   trackEvent('app_import', { app_id, ...(source && { source }) });
   trackEvent('app_install', { source: source ? 'wcv-import' : 'import', app_id });
-  return { ok: true, appId: app_id, registryRev: registry_rev, manifestPreview };
+  return { ok: true, appId: app_id, registryRev: registry_rev, manifestPreview, isWaiting };
+}
+
+/** An app's first version stays in the branch copy alone, which is the app until there is another. */
+async function mayBeStable(appId: string, { name, version }: ManifestPreview): Promise<boolean> {
+  if (!existsSync(resolveAppDir(appId, 'main'))) return false;
+  return !(await mergeReplacesOwnWork(appId)) || promptMerge(name ?? appId, version ?? '');
 }
 
 export async function unpackPackage(

@@ -126,24 +126,25 @@ async function install(
   progress().setInstalling('kivoagent', appId, agentId);
   const isHeldBack = runs.feedback.holdsBack(appId, run.op);
   const isFinal = !defects || isHeldBack;
-  const app = await register(order, check, isFinal, isFinal && !isHeldBack);
+  const { app, isWaiting } = await register(order, check, isFinal, isFinal && !isHeldBack);
   order.isRegistered = true;
   if (!isFinal) return defects;
   if (defects) runs.feedback.add(defects.feedback, appId, run.op);
-  await present(order, app, check);
+  await present(order, app, isWaiting, check);
   if (check.question && !isHeldBack) runs.feedback.add(check.question, appId);
   return undefined;
 }
 
 async function register(
-  { appId, change }: Order,
+  { appId, runId, change }: Order,
   check: DeliveryCheck,
   isFinal: boolean,
   isSettled: boolean,
-): Promise<KivoAppEntry> {
+): Promise<{ app: KivoAppEntry; isWaiting: boolean }> {
   const store = useAppStore.getState();
   const before = findInstalledApp(appId);
   const accepted = await desktopAPI()?.appDeliveryAccept?.(appId, {
+    runId,
     isNew: !before,
     isFinal,
     isSettled,
@@ -156,25 +157,30 @@ async function register(
   if (!app) throw new Error(t('bridge.appUnreadable'));
   store.removePendingApp(appId);
   if (before) dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, appId, { op: 'update' });
-  return app;
+  return { app, isWaiting: accepted?.isWaiting === true };
 }
 
-/** Opens the app for the user who asked for it, unless they are writing or have turned elsewhere. */
+/**
+ * Opens the app for the user who asked for it, unless they are writing or have turned elsewhere. While
+ * the change waits, they would see the app without it.
+ */
 async function present(
   { appId, agentId, isFromUser, previous }: Order,
   app: KivoAppEntry,
+  isWaiting: boolean,
   { tested, changedJourneys }: DeliveryCheck,
 ): Promise<void> {
   const isWriting = await isUserWriting(progress().sessions.kivoagent?.startedAt);
   const ui = useUIStore.getState();
   const { selectedAppId, selectKivo, locale } = ui;
   const { addNewBadge, addUpdateBadge } = useAppStore.getState();
-  progress().setDone('kivoagent', appId, agentId);
-  if (isFromUser && placeShown(ui) === 'chat' && !isWriting) selectKivo(appId);
-  else if (selectedAppId !== appId) (previous ? addUpdateBadge : addNewBadge)(appId);
+  if (isWaiting) progress().clearSession('kivoagent');
+  else progress().setDone('kivoagent', appId, agentId);
+  const isShown = isFromUser && placeShown(ui) === 'chat' && !isWriting;
+  if (isShown && !isWaiting) selectKivo(appId);
+  else if (selectedAppId !== appId && !isWaiting) (previous ? addUpdateBadge : addNewBadge)(appId);
   notifyAndRefresh(appId, previous ? 'update' : 'create', appNameOf(app, locale), {
-    previousHtml: previous?.package.html,
-    newPkg: app.package,
+    ...(isWaiting ? { isWaiting } : { previousHtml: previous?.package.html, newPkg: app.package }),
     agentId,
     tested,
     changedJourneys,

@@ -28,8 +28,8 @@ export async function endBuild(
     }
     return failBuild(run);
   }
-  // Also those that the run found finished.
-  for (const appId of ended.resumedAppIds ?? []) run.build.noteChange(appId);
+  // Also those that a program has written, or that the run found finished.
+  for (const appId of ended.changedAppIds ?? []) run.build.noteChange(appId);
   const isWaiting = ended.waitingFor !== undefined || runs.isPaused(run.appId);
   const deliveries = new Map(run.build.deliveries);
   const owesApp = isDeliveryRepair(run) || (isBuildRun(run) && !findInstalledApp(run.appId));

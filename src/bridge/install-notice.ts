@@ -11,6 +11,8 @@ export interface NotifyOpts {
   /** The chat bucket of the conversation that led to the install. */
   agentId?: string;
   isImport?: boolean;
+  /** The version is not the app yet: the user has to merge it. */
+  isWaiting?: boolean;
   tested?: string[] | undefined;
   changedJourneys?: string[] | undefined;
 }
@@ -22,7 +24,7 @@ export function notifyAndRefresh(
   appId: string,
   op: 'create' | 'update',
   appName: string,
-  { previousHtml, newPkg, agentId, isImport, tested, changedJourneys }: NotifyOpts = {},
+  { previousHtml, newPkg, agentId, isImport, isWaiting, tested, changedJourneys }: NotifyOpts = {},
 ): void {
   const bucket = agentId ?? resolveMessageBucket({ provider: MAIN_CHAT_BUCKET });
   const newLineCount = countLines(newPkg?.html);
@@ -35,6 +37,7 @@ export function notifyAndRefresh(
     version: newPkg?.manifest.version ?? '',
     op,
     ...(isImport && { isImport }),
+    ...(isWaiting && { isWaiting }),
     ...(tested && { tested }),
     ...(changedJourneys?.length && { changedJourneys }),
     oldLineCount,
@@ -45,7 +48,7 @@ export function notifyAndRefresh(
   });
   // Deferred, so that the caller can still update the app's entry in this task.
   if (op === 'update' && getActiveEditAppId()) setTimeout(() => markAsViewed(appId));
-  if (useUIStore.getState().selectedAppId !== appId) {
+  if (useUIStore.getState().selectedAppId !== appId && !isWaiting) {
     showDesktopNotification(`${appName} ${op === 'create' ? 'created' : 'updated'}`);
   }
 }

@@ -5,6 +5,7 @@ export const cardTexts = defineTexts({
   create: { en: 'Created', zh: '已创建' },
   update: { en: 'Updated', zh: '已更新' },
   import: { en: 'Imported', zh: '已导入' },
+  waits: { en: 'Changed', zh: '已修改' },
   open: { en: 'Open', zh: '打开' },
   openApp: { en: 'Open {name}', zh: '打开 {name}' },
   save: { en: 'Save', zh: '保存' },

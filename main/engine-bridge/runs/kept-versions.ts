@@ -1,9 +1,10 @@
-// An app's branch copy as it was before a change that may still be rejected. It lies in the app's trash
-// until the next start.
+// An app's branch copy as it was before changes that nobody has accepted yet: their delivery is still
+// being checked or repaired, or the agent has asked a question first. It lies in the app's trash.
 import { existsSync, statSync } from 'node:fs';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { readAppVersion } from '../../../contracts/package/app-dir-reader.ts';
+import { parseRecord } from '../../../contracts/records.ts';
 import { hashAuthoredFiles } from '../../app-branch/hash.ts';
 import { TRASH_DIR_NAME } from '../../app-branch/trash-gc.ts';
 import {
@@ -13,10 +14,12 @@ import {
   sanitizeAppId,
 } from '../../app-home/app-paths.ts';
 import { withContainerLock } from '../../app-home/container-lock.ts';
-import { moveSnapshotTo, restoreAppFrom } from './kivo-snapshot.ts';
+import { makeSnapshotOf, moveSnapshotTo, restoreAppFrom, snapshotDirOf } from './kivo-snapshot.ts';
 
 interface KeptVersion {
+  /** The last run that was no repair. */
   runId: string;
+  sessionId: string | undefined;
   /** What the run and its repairs have left. */
   result: string;
 }
@@ -24,14 +27,25 @@ interface KeptVersion {
 /** By app. */
 const versionsBefore = new Map<string, KeptVersion>();
 
-/** Keeps the run's snapshot for `undoRun`. Call it right before the commit. */
-export function keepVersionBefore(appId: string, runId: string): Promise<void> {
+/** Whether the run, which is not settled yet, has changed the app. */
+export async function hasChanged(appId: string, runId: string): Promise<boolean> {
+  const before = snapshotDirOf(appId, runId);
+  return existsSync(before) && (await describeCopy(before)) !== (await describeBranch(appId));
+}
+
+/** Keeps the run's snapshot until its changes are accepted. Call it right before the commit. */
+export function keepVersionBefore(appId: string, runId: string, sessionId?: string): Promise<void> {
   return whileLocked(appId, async () => {
-    versionsBefore.delete(appId);
-    await clearBrokenMark(appId);
-    if (await moveSnapshotTo(appId, runId, await emptyPlace(appId, 'before-run'))) {
-      versionsBefore.set(appId, { runId, result: await describeResult(appId) });
-    }
+    // The run may have gone on with changes of an earlier one, as after a question.
+    const isContinued = versionsBefore.delete(appId);
+    if (!isContinued) await forgetVersionBefore(appId);
+    const kept = { runId, sessionId, result: await describeResult(appId) };
+    await mkdir(dirname(placeOf(appId)), { recursive: true });
+    // Written first: a crash in between leaves the snapshot, which counts then.
+    await writeNote(appId, kept);
+    if (isContinued || (await moveSnapshotTo(appId, runId, placeOf(appId)))) {
+      versionsBefore.set(appId, kept);
+    } else await forgetVersionBefore(appId);
   });
 }
 
@@ -42,23 +56,22 @@ export function noteResult(appId: string): Promise<void> {
     const kept = versionsBefore.get(id);
     if (!kept) return;
     kept.result = await describeResult(id);
-    const mark = placeOf(id, 'broken-mark');
-    if (existsSync(mark)) await writeFile(mark, kept.result);
+    await writeNote(id, kept);
   });
 }
 
-/** Before a repair: what the user has changed since must not be taken back with it. */
+/** Before another run: what the user has changed since must not be taken back with it. */
 export function forgetIfChanged(appId: string): Promise<void> {
   return whileLocked(appId, async () => {
     const kept = versionsBefore.get(appId);
-    if (kept && kept.result !== (await describeResult(appId))) versionsBefore.delete(appId);
+    if (kept && kept.result !== (await describeResult(appId))) await forgetVersionBefore(appId);
   });
 }
 
 /** The folder with the app as it was before the run, if that version is still kept. */
 export const findVersionBefore = (appId: string, runId: string): string | undefined =>
   versionsBefore.get(sanitizeAppId(appId))?.runId === runId
-    ? placeOf(sanitizeAppId(appId), 'before-run')
+    ? placeOf(sanitizeAppId(appId))
     : undefined;
 
 /**
@@ -69,73 +82,55 @@ export function undoRun(appId: string, runId: string): Promise<boolean> {
   const id = sanitizeAppId(appId);
   return withContainerLock(id, async () => {
     const kept = versionsBefore.get(id);
-    const folder = placeOf(id, 'before-run');
-    if (kept?.runId !== runId || !existsSync(folder)) return false;
+    if (kept?.runId !== runId || !existsSync(placeOf(id))) return false;
     if (kept.result !== (await describeResult(id))) return false;
-    versionsBefore.delete(id);
-    await restoreAppFrom(id, folder);
+    await restoreAppFrom(id, placeOf(id));
+    await forgetVersionBefore(id);
     return true;
   });
 }
 
-/** The user has replaced the app's files, so the run that changed them before can't be taken back. */
-export function forgetVersionBefore(appId: string): Promise<void> {
+/** The changes have been accepted, or the user has replaced the app's files. */
+export async function forgetVersionBefore(appId: string): Promise<void> {
   const id = sanitizeAppId(appId);
   versionsBefore.delete(id);
-  return clearBrokenMark(id);
+  await rm(noteOf(id), { force: true });
+  await rm(placeOf(id), { recursive: true, force: true });
 }
 
-/** The run has left an app that cannot start. Unless that is repaired, the next start undoes it. */
-export function markAsBroken(appId: string, runId: string): Promise<void> {
-  const id = sanitizeAppId(appId);
-  return whileLocked(id, async () => {
-    const kept = versionsBefore.get(id);
-    if (kept?.runId === runId) await writeFile(placeOf(id, 'broken-mark'), kept.result);
-  });
-}
-
-export const clearBrokenMark = (appId: string) =>
-  rm(placeOf(appId, 'broken-mark'), { force: true });
-
-/** At start: takes back the runs whose repair a quit has cut short, and drops the other versions. */
-export async function undoBrokenRuns(): Promise<void> {
+/**
+ * At start: turns the kept versions into snapshots again, so that the changes which a crash or a quit
+ * has kept from being accepted are rolled back like those of an interrupted run.
+ */
+export async function reopenUnacceptedRuns(): Promise<void> {
   for (const appId of await listAppIds()) {
-    const folder = placeOf(appId, 'before-run');
-    if (!existsSync(folder)) continue;
+    if (!existsSync(placeOf(appId))) continue;
     await whileLocked(appId, async () => {
-      const broken = await readFile(placeOf(appId, 'broken-mark'), 'utf8').catch(() => '');
-      // Marks of older versions only name the folder.
-      if (broken && (await describeResult(appId)).startsWith(broken)) {
-        await restoreAppFrom(appId, folder);
+      const { result, sessionId } = await readNote(appId);
+      const isUnchanged = (await describeCopy(placeOf(appId))) === (await describeBranch(appId));
+      if (!isUnchanged && result === (await describeResult(appId))) {
+        await makeSnapshotOf(appId, placeOf(appId), sessionId);
       }
-      await clearBrokenMark(appId);
-      await rm(folder, { recursive: true, force: true });
+      await forgetVersionBefore(appId);
     });
   }
 }
 
 /** A merge or discard makes a new folder, but it changes nothing if the files stay the same. */
-export async function describeBranch(appId: string): Promise<string> {
-  const folder = resolveAppDir(appId);
-  return `${await hashAuthoredFiles(folder)} ${readAppVersion(folder)}`;
-}
+export const describeBranch = (appId: string) => describeCopy(resolveAppDir(appId));
 
-/** No collection of the trash removes these; `undoBrokenRuns` does, at the next start. */
-const names = {
-  'before-run': '.before-run',
-  'broken-mark': '.broken-mark',
-};
-type Kind = keyof typeof names;
+export const describeCopy = async (folder: string) =>
+  `${await hashAuthoredFiles(folder)} ${readAppVersion(folder)}`;
 
-const placeOf = (appId: string, kind: Kind) =>
-  join(getAppContainerDir(appId), TRASH_DIR_NAME, names[kind]);
+/** No collection of the trash removes these. */
+const placeOf = (appId: string) => join(getAppContainerDir(appId), TRASH_DIR_NAME, '.before-run');
+const noteOf = (appId: string) => `${placeOf(appId)}.json`;
 
-async function emptyPlace(appId: string, kind: Kind): Promise<string> {
-  const folder = placeOf(appId, kind);
-  await rm(folder, { recursive: true, force: true });
-  await mkdir(dirname(folder), { recursive: true });
-  return folder;
-}
+const writeNote = (appId: string, kept: KeptVersion) =>
+  writeFile(noteOf(appId), JSON.stringify(kept));
+
+const readNote = async (appId: string): Promise<Partial<KeptVersion>> =>
+  parseRecord(await readFile(noteOf(appId), 'utf8').catch(() => '')) ?? {};
 
 async function describeResult(appId: string): Promise<string> {
   const stats = statSync(resolveAppDir(appId), { bigint: true, throwIfNoEntry: false });

@@ -15,6 +15,7 @@ import {
 import { fsyncDir } from '../../app-home/atomic-mv.ts';
 import { withContainerLock } from '../../app-home/container-lock.ts';
 import type { SkipRule } from '../../app-home/copy-folder.ts';
+import { readTextIfThere } from '../../core/read-text.ts';
 import { getFileBroker } from '../../file-broker/services.ts';
 import { copyTree, restoreTree } from './tree-copy.ts';
 
@@ -34,11 +35,17 @@ const createSentinel = '.nosource';
 // so these are not mistaken for valid snapshots, and leftovers can be deleted.
 const copyingPrefix = `${SNAPSHOT_DIR_PREFIX}~copying-`;
 const spentPrefix = `${SNAPSHOT_DIR_PREFIX}~spent-`;
+/** A file that names the conversation for which a run's work is kept if a crash interrupts it. */
+const sessionPrefix = `${SNAPSHOT_DIR_PREFIX}~session-`;
 
 /**
  * Takes the snapshot. The run must not write until this resolves; on failure it has no rollback.
  */
-export async function snapshotBegin(appId: string, runId: string): Promise<void> {
+export async function snapshotBegin(
+  appId: string,
+  runId: string,
+  sessionId?: string,
+): Promise<void> {
   const place = placeOf(appId, runId);
   if (!place) return;
   const { appDir, snapshotDir } = place;
@@ -56,6 +63,7 @@ export async function snapshotBegin(appId: string, runId: string): Promise<void>
       await mkdir(copyDir, { recursive: true });
       if (hasSource) await copyTree(appDir, copyDir, isLeftAlone);
       else await writeFile(join(copyDir, createSentinel), String(Date.now()));
+      if (sessionId) await writeFile(sessionFileOf(place), sessionId);
       await renameWithRetry(copyDir, snapshotDir);
       await fsyncDir(appDir);
     } catch (error) {
@@ -99,6 +107,10 @@ export async function snapshotRollback(appId: string, runId: string): Promise<vo
   }).catch((error) => warn(`rollback FAILED for ${appDir}`, error));
 }
 
+/** The folder with the app as it was when the run began. It may not exist. */
+export const snapshotDirOf = (appId: string, runId: string): string =>
+  placeOf(appId, runId)?.snapshotDir ?? '';
+
 /** False if the run has no snapshot, or created the app. The caller holds the container lock. */
 export async function moveSnapshotTo(
   appId: string,
@@ -122,15 +134,27 @@ export const copySavedApp = (folder: string, target: string): Promise<void> =>
 
 /** Uses up the folder. It becomes a snapshot first, so that a crash cannot leave half a restore. */
 export async function restoreAppFrom(appId: string, folder: string): Promise<void> {
-  const runId = 'kept-version';
-  await renameWithRetry(folder, join(resolveAppDir(appId), SNAPSHOT_DIR_PREFIX + runId));
-  await snapshotRollback(appId, runId);
+  await snapshotRollback(appId, await makeSnapshotOf(appId, folder));
+}
+
+/** Moves a copy of the app to where a run's snapshot would be. Returns the run's id. */
+export async function makeSnapshotOf(
+  appId: string,
+  folder: string,
+  sessionId?: string,
+): Promise<string> {
+  const place = placeOf(appId, 'kept-version') as Place;
+  if (sessionId) await writeFile(sessionFileOf(place), sessionId);
+  await renameWithRetry(folder, place.snapshotDir);
+  return place.runId;
 }
 
 /**
  * Rolls back the runs that the previous process left unfinished. Must finish before any new run.
  */
-export async function scanAndRollbackOrphans(): Promise<void> {
+export async function scanAndRollbackOrphans(
+  rollBack: (appId: string, runId: string, sessionId?: string) => Promise<void> = snapshotRollback,
+): Promise<void> {
   await mapConcurrently(await listAppIds(), async (appId) => {
     const appDir = resolveAppDir(appId);
     const entries = await readdir(appDir, { withFileTypes: true }).catch(() => []);
@@ -145,7 +169,12 @@ export async function scanAndRollbackOrphans(): Promise<void> {
         await snapshotCommit(appId, name.slice(spentPrefix.length));
       } else if (entry.isDirectory() && !isSpent) {
         log(`orphan detected: ${join(appDir, name)} — rolling back`);
-        await snapshotRollback(appId, runId);
+        const sessionFile = join(appDir, sessionPrefix + runId);
+        await rollBack(appId, runId, await readTextIfThere(sessionFile));
+      } else if (name.startsWith(sessionPrefix)) {
+        const snapshotName = SNAPSHOT_DIR_PREFIX + name.slice(sessionPrefix.length);
+        const isLeftover = !entries.some((other) => other.name === snapshotName);
+        if (isLeftover) await rm(join(appDir, name), { force: true });
       }
     }
   });
@@ -176,11 +205,14 @@ async function isOfNewApp({ snapshotDir }: Place): Promise<boolean> {
   return saved.length === 1 && saved[0] === createSentinel;
 }
 
+const sessionFileOf = ({ appDir, runId }: Place) => join(appDir, sessionPrefix + runId);
+
 const isLeftAlone: SkipRule = (name, isAtTop) =>
   name.startsWith(SNAPSHOT_DIR_PREFIX) || (isAtTop && SKIP_ROOT_ENTRIES.has(name));
 
 /** Marks the snapshot as spent and deletes it, so that no later start rolls back to it. */
-async function discard({ appDir, runId, snapshotDir }: Place): Promise<void> {
+async function discard(place: Place): Promise<void> {
+  const { appDir, runId, snapshotDir } = place;
   const spent = join(appDir, spentPrefix + runId);
   if (await exists(snapshotDir)) {
     // The rename fails if another program has a file open; a marker file of that name then serves
@@ -189,6 +221,7 @@ async function discard({ appDir, runId, snapshotDir }: Place): Promise<void> {
     await rm(snapshotDir, { recursive: true, force: true });
   }
   await rm(spent, { recursive: true, force: true });
+  await rm(sessionFileOf(place), { force: true });
 }
 
 /** Removes the sentinel last, so that an interrupted removal resumes at the next start. */

@@ -38,11 +38,12 @@ export async function* runWithUndo(
 ): AsyncGenerator<KivoAgentEvent, void, undefined> {
   const { appId, op, runId, runContext } = request;
   const appDir = getRunDir(appId);
-  const work = await beginWritingRun(appId, runId, stop);
+  const conversation =
+    chatKind && chatKind !== 'repair' ? await findConversation(engine, request) : undefined;
+  const work = await beginWritingRun(appId, runId, stop, conversation);
   let hasFailed = false;
   try {
-    const resumed: Resumed =
-      chatKind && chatKind !== 'repair' ? await resumeWork(engine, work, request) : new Map();
+    const resumed: Resumed = conversation ? await resumeWork(work, conversation) : new Map();
     // Programs start in this folder.
     await mkdir(appDir, { recursive: true });
     const events = engine.run({
@@ -72,12 +73,13 @@ export async function* runWithUndo(
         chatKind === 'resume' ? [] : await findUntouched(resumed, appId, event.finalText);
       // Settle before yielding: the consumer may start the next run, which our rollback must not
       // undo.
-      await work.settle(settlement, left);
-      const resumedAppIds = [...resumed.keys()].filter((one) => !left.includes(one));
-      if (typeof settlement === 'string' && settlement !== 'roll-back') {
-        for (const one of resumedAppIds) await dropWork(one, event.sessionId);
+      const changedAppIds = await work.settle(settlement, left);
+      if (conversation && settlement.startsWith('commit')) {
+        for (const one of resumed.keys()) {
+          if (!left.includes(one)) await dropWork(one, conversation);
+        }
       }
-      yield { ...event, resumedAppIds, ...(work.endedBy && { endedBy: work.endedBy }) };
+      yield { ...event, changedAppIds, ...(work.endedBy && { endedBy: work.endedBy }) };
       // The engine's remaining clean-up is not part of the run.
       return;
     }
@@ -86,8 +88,12 @@ export async function* runWithUndo(
   }
 }
 
+/** A first message opens its session here, so that a crash can leave its work there. */
+const findConversation = async (engine: KivoAgentEngine, { appId, sessionId }: UndoableRequest) =>
+  sessionId ?? (await engine.getActiveSessionId(appId)) ?? (await engine.createSession(appId));
+
 function settlementOf(
-  { reason, sessionId }: RunEndedEvent,
+  { reason }: RunEndedEvent,
   hasFailed: boolean,
   chatKind: ChatRunKind | undefined,
 ): Settlement {
@@ -95,16 +101,10 @@ function settlementOf(
   if (!chatKind) return hasFailed || reason === 'aborted' ? 'roll-back' : 'commit';
   // A rejected repair goes back to the version before the request, not to the one that it repaired.
   if (chatKind === 'repair') return isDone ? 'commit-repair' : 'roll-back';
-  if (isDone) return 'commit-undoably';
-  return sessionId ? { setAsideFor: sessionId } : 'roll-back';
+  return isDone ? 'commit-undoably' : 'set-aside';
 }
 
-async function resumeWork(
-  engine: KivoAgentEngine,
-  work: WritingRun,
-  { appId, sessionId }: UndoableRequest,
-): Promise<Resumed> {
-  const conversation = sessionId ?? (await engine.getActiveSessionId(appId)) ?? '';
+async function resumeWork(work: WritingRun, conversation: string): Promise<Resumed> {
   const resumed = new Map<string, string>();
   for (const one of await work.takeFree(await listInterruptedApps(conversation))) {
     if (await putBackWork(one, conversation)) resumed.set(one, await describeBranch(one));

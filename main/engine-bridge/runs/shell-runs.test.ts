@@ -9,8 +9,8 @@ import type { ChatRunKind, RoutedAgentEvent } from '../../../contracts/ipc/engin
 import { useTemporaryUserData } from '../../../testing/user-data.ts';
 import { resolveAppDir } from '../../app-home/app-paths.ts';
 import type { Caller } from '../../ipc/registry.ts';
-import { dropAllWork, listInterruptedApps } from './interrupted-work.ts';
-import { undoBrokenRuns, undoRun } from './kept-versions.ts';
+import { dropAllWork, listInterruptedApps, recoverInterruptedRuns } from './interrupted-work.ts';
+import { forgetVersionBefore, undoRun } from './kept-versions.ts';
 import { runOpContext } from './run-scope.ts';
 import { rejoinRun, runForShell } from './shell-runs.ts';
 
@@ -127,15 +127,15 @@ test('interrupted work waits for the message that goes on with it, also after a 
   const wasThere: boolean[] = [];
   const look = async () => void wasThere.push(existsSync(made()));
   await say(cutShort, writeApp);
-  await undoBrokenRuns();
+  await recoverInterruptedRuns();
   await say(ended, look);
   expect([wasThere, existsSync(made())]).toEqual([[true], false]);
-  expect(received.at(-1)).toMatchObject({ resumedAppIds: [] });
+  expect(received.at(-1)).toMatchObject({ changedAppIds: [] });
 
   const finalText = `<!--KIVO_APP_READY:{"appId":"${appId}"}-->`;
   await say({ ...ended, finalText } as KivoAgentEvent, look);
   expect([wasThere, existsSync(made())]).toEqual([[true, true], true]);
-  expect(received.at(-1)).toMatchObject({ resumedAppIds: [appId] });
+  expect(received.at(-1)).toMatchObject({ changedAppIds: [appId] });
   expect(await listInterruptedApps('session')).toEqual([]);
 
   await say(cutShort, () => writeApp('y'));
@@ -149,6 +149,7 @@ test('a rejected version and its repair are taken back, unless the user has chan
     await collect(() => [ended], undefined, kind, { write: write(text) });
   };
   await change('request', 'first');
+  await forgetVersionBefore(appId);
   await change('request', 'second');
   await change('repair', 'repaired');
   expect(await undoRun(appId, 'r')).toBe(true);
@@ -159,6 +160,7 @@ test('a rejected version and its repair are taken back, unless the user has chan
     [write('by hand'), () => change('repair', 'repaired')],
     [() => change('repair', 'repaired'), write('by hand')],
   ]) {
+    await forgetVersionBefore(appId);
     await change('request', 'second');
     for (const edit of edits) await edit();
     expect(await undoRun(appId, 'r')).toBe(false);

@@ -5,36 +5,32 @@ import { endTreeNow } from '@kivostrell/node-kit/process-tree';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { sanitizeAppId } from '../../app-home/app-paths.ts';
 import { beginAppWork } from '../../app-home/app-work.ts';
-import { setAsideWork } from './interrupted-work.ts';
-import { forgetIfChanged, keepVersionBefore, noteResult, undoBrokenRuns } from './kept-versions.ts';
-import {
-  scanAndRollbackOrphans,
-  snapshotBegin,
-  snapshotCommit,
-  snapshotRollback,
-} from './kivo-snapshot.ts';
+import { recoverInterruptedRuns, setAsideWork } from './interrupted-work.ts';
+import { forgetIfChanged, hasChanged, keepVersionBefore, noteResult } from './kept-versions.ts';
+import { snapshotBegin, snapshotCommit, snapshotRollback } from './kivo-snapshot.ts';
 
 type EndTurn = () => void;
 
 /**
  * What becomes of a run's changes. After `commit-undoably`, `undoRun` can still take them back, with
- * those of `commit-repair`. The last form rolls them back, but keeps them for that conversation.
+ * those of `commit-repair`. `set-aside` rolls them back, but keeps them for the run's conversation.
  */
-export type Settlement =
-  'commit' | 'commit-undoably' | 'commit-repair' | 'roll-back' | { setAsideFor: string };
+export type Settlement = 'commit' | 'commit-undoably' | 'commit-repair' | 'roll-back' | 'set-aside';
 
 /** For each app, the completion of the last run in its queue. */
 const turns = new Map<string, Promise<void>>();
 
 /**
- * Resolves when the run may write. A main chat run has no app and acquires those that it changes.
+ * Resolves when the run may write. A main chat run has no app and acquires those that it changes. What
+ * a crash interrupts is kept for the conversation, if there is one.
  */
 export async function beginWritingRun(
   appId: string,
   runId: string,
   stop: AbortController,
+  sessionId?: string,
 ): Promise<WritingRun> {
-  const run = new WritingRun(runId, stop);
+  const run = new WritingRun(runId, stop, sessionId);
   if (appId !== MAIN_CHAT_APP_ID) await run.take(appId);
   return run;
 }
@@ -42,25 +38,27 @@ export async function beginWritingRun(
 export class WritingRun {
   readonly #runId: string;
   readonly #stop: AbortController;
+  readonly #sessionId: string | undefined;
   /** An entry resolves to undefined if the run was aborted before it acquired that app. */
   readonly #apps = new Map<string, Promise<EndTurn | undefined>>();
   readonly #programs = new Set<ChildProcess>();
   #isSettled = false;
   #endedBy: AppWorkEnd | undefined;
 
-  constructor(runId: string, stop: AbortController) {
+  constructor(runId: string, stop: AbortController, sessionId?: string) {
     this.#runId = runId;
     this.#stop = stop;
+    this.#sessionId = sessionId;
   }
 
   /** What was done to one of its apps, if that aborted the run. */
   get endedBy(): AppWorkEnd | undefined {
     return this.#endedBy;
   }
+
   get signal(): AbortSignal {
     return this.#stop.signal;
   }
-
 
   /** Waits until this run has acquired the app; returns whether the run may change it. */
   async take(appId: string): Promise<boolean> {
@@ -106,7 +104,7 @@ export class WritingRun {
     const endWork = beginAppWork(appId, abort, 'agent');
     await rollBackInterruptedRuns();
     await forgetIfChanged(appId);
-    await snapshotBegin(appId, this.#runId);
+    await snapshotBegin(appId, this.#runId, this.#sessionId);
     return () => {
       endWork();
       endTurn();
@@ -123,34 +121,39 @@ export class WritingRun {
 
   /**
    * Commits or rolls back the run's changes and releases its apps. Those that are `left` are rolled back
-   * in any case. Later calls do nothing.
+   * in any case. Returns the apps whose changes are committed. Later calls do nothing.
    */
-  async settle(settlement: Settlement, left: readonly string[] = []): Promise<void> {
-    if (this.#isSettled) return;
+  async settle(settlement: Settlement, left: readonly string[] = []): Promise<string[]> {
+    if (this.#isSettled) return [];
     this.#isSettled = true;
     await Promise.all([...this.#programs].map(endTreeNow));
+    const changed: string[] = [];
     for (const [appId, taken] of this.#apps) {
       const endTurn = await taken;
       if (!endTurn) continue;
-      await settleApp(appId, this.#runId, left.includes(appId) ? 'roll-back' : settlement);
+      const isCommitted = settlement.startsWith('commit') && !left.includes(appId);
+      if (isCommitted && (await hasChanged(appId, this.#runId))) changed.push(appId);
+      await this.#settleApp(appId, left.includes(appId) ? 'roll-back' : settlement);
       endTurn();
     }
+    return changed;
   }
-}
 
-async function settleApp(appId: string, runId: string, settlement: Settlement): Promise<void> {
-  if (settlement === 'roll-back') return snapshotRollback(appId, runId);
-  if (typeof settlement === 'object') return setAsideWork(appId, runId, settlement.setAsideFor);
-  if (settlement === 'commit-undoably') await keepVersionBefore(appId, runId);
-  await snapshotCommit(appId, runId);
-  if (settlement === 'commit-repair') await noteResult(appId);
+  async #settleApp(appId: string, settlement: Settlement): Promise<void> {
+    const [runId, sessionId] = [this.#runId, this.#sessionId];
+    if (settlement === 'set-aside' && sessionId) return setAsideWork(appId, runId, sessionId);
+    if (!settlement.startsWith('commit')) return snapshotRollback(appId, runId);
+    if (settlement === 'commit-undoably') await keepVersionBefore(appId, runId, sessionId);
+    await snapshotCommit(appId, runId);
+    if (settlement === 'commit-repair') await noteResult(appId);
+  }
 }
 
 let recovery: Promise<void> | undefined;
 
 /** Once per process: rolls back runs interrupted by a crash before anything new is written. */
 export function rollBackInterruptedRuns(): Promise<void> {
-  recovery ??= scanAndRollbackOrphans().then(undoBrokenRuns);
+  recovery ??= recoverInterruptedRuns();
   return recovery;
 }
 

@@ -276,8 +276,8 @@ export interface RunEndedEvent {
   resumable: boolean;
   /** Set by the host. */
   endedBy?: AppWorkEnd;
-  /** Set by the host: the apps in which the run has gone on with interrupted work. */
-  resumedAppIds?: string[];
+  /** Set by the host: the apps whose files the run has changed, also by going on with earlier work. */
+  changedAppIds?: string[];
   /** For the run of a messenger that may hold strangers' text: which files its answer may send. */
   fileLimit?: FileLimit;
 }

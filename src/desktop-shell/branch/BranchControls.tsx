@@ -1,15 +1,14 @@
 import { Button, cx } from '@kivostrell/ui';
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
-import type { AppBranchState } from '../../../contracts/ipc/branch.ts';
 import { queueSdkAuthoringFollowup } from '../../store/authoring/create-session.ts';
 import { isAgentWorkingOn, useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
-import type { Translate } from '../../texts/catalog.ts';
 import { AppBranchConfirmModal } from './AppBranchConfirmModal.tsx';
 import { AppBranchTabBar, type AppBranchTabBarProps } from './AppBranchTabBar.tsx';
 import type { BranchOperation, BranchSession } from './branch-session.ts';
+import { describeMerge } from './MergeWaitingChange.tsx';
 
 interface BranchControlsProps
   extends Pick<
@@ -90,10 +89,4 @@ export function BranchControls({ appId, session, ...marketplace }: BranchControl
       )}
     </div>
   );
-}
-
-function describeMerge(t: Translate, copies: AppBranchState | undefined): string {
-  if (copies?.mergeReplacesWork) return t('branch.mergeReplacesWork');
-  const version = copies?.mergeReplacesVersion;
-  return version ? t('branch.mergeReplacesVersion', { version }) : t('branch.mergeMessage');
 }

@@ -12,6 +12,7 @@ import {
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { isAgentWorkingOn, useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { t } from '../../store/translate.ts';
+import { assertOk, performOnBranch } from './branch-operations.ts';
 import {
   type IncomingBranchReview,
   incomingBranchReviewKey,
@@ -35,8 +36,6 @@ interface BranchSessionState {
   /** The outcome of the last operation. */
   notice: { text: string; isError: boolean } | undefined;
 }
-
-const OPERATION_TIMEOUT_MS = 60_000;
 
 const branchAPI = () => desktopAPI()?.appBranch;
 
@@ -173,7 +172,7 @@ export class BranchSession {
     }
     if (operation === 'ignore') return this.#run(operation, () => this.#ignoreReview());
     return this.#run(operation, async () => {
-      assertOk(await withTimeLimit(branchAPI()?.[`${operation}Branch`]?.(this.#appId)));
+      await performOnBranch(operation, this.#appId);
       this.#prefersBranch = false;
       const notice = { text: t(`branch.${operation}Done`), isError: false };
       this.state.setState({ notice, review: undefined });
@@ -241,15 +240,3 @@ export class BranchSession {
 }
 
 const differ = ({ hasMain, hasBranchChanges }: AppBranchState) => hasMain && hasBranchChanges;
-
-async function withTimeLimit<T>(reply: T | Promise<T>): Promise<T> {
-  const limit = Promise.withResolvers<never>();
-  const expire = () => limit.reject(new Error(t('branch.timedOut')));
-  const timer = setTimeout(expire, OPERATION_TIMEOUT_MS);
-  return Promise.race([reply, limit.promise]).finally(() => clearTimeout(timer));
-}
-
-function assertOk(reply: { ok: true } | { ok: false; reason: string } | undefined): void {
-  if (!reply) throw new Error(t('branch.unavailable'));
-  if (!reply.ok) throw new Error(reply.reason);
-}

@@ -61,7 +61,7 @@ async function importPackage(bytes: Uint8Array): Promise<string | undefined> {
   await recordApprovals(result.appId, peek).catch(console.warn);
   // A package of another lineage is installed beside the existing app, under a new id.
   const replaced = result.appId === pendingId ? previous : undefined;
-  await showInstalledApp(result.appId, peek, isWaiting, replaced);
+  await showInstalledApp(result, peek, isWaiting, replaced);
   return result.appId;
 }
 
@@ -85,7 +85,7 @@ async function whilePending<T>(appId: string, peek: PackagePeek, install: T): Pr
 
 /** Opens the app for a user who still waits for it. */
 async function showInstalledApp(
-  appId: string,
+  { appId, isWaiting: isApart }: { appId: string; isWaiting: boolean },
   peek: PackagePeek,
   isWaiting: () => Promise<boolean>,
   previous?: KivoAppPackage,
@@ -94,9 +94,11 @@ async function showInstalledApp(
   await useAppStore.getState().refreshAppFromDisk(appId);
   if (previous) dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, appId, { op });
   if (await isWaiting()) useUIStore.getState().selectKivo(appId);
+  const newPkg = useAppStore.getState().getApp(appId)?.package;
   notifyAndRefresh(appId, op, peek.manifest.name ?? appId, {
-    previousHtml: previous?.html,
-    newPkg: useAppStore.getState().getApp(appId)?.package,
+    ...(isApart
+      ? { isWaiting: true, newPkg: { manifest: { version: peek.manifest.version } } }
+      : { previousHtml: previous?.html, newPkg }),
     // While an editor is open, the notice would go to that app's own chat, which no pane shows.
     agentId: MAIN_CHAT_BUCKET,
     isImport: true,

@@ -91,6 +91,8 @@ export interface UpdateDiffData {
   op: 'create' | 'update';
   /** The app came from a file, so nobody here has just written it. */
   isImport?: boolean;
+  /** The user has to merge it before it becomes the app. */
+  isWaiting?: boolean;
   oldLineCount: number;
   newLineCount: number;
   added: number;

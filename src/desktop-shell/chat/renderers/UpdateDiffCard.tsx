@@ -8,6 +8,7 @@ import type { ReportedIssue } from '../../../store/chat/composer-slice.ts';
 import type { UpdateDiffData } from '../../../store/chat/message.ts';
 import { useT } from '../../../store/translate.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
+import { MergeWaitingChange } from '../../branch/MergeWaitingChange.tsx';
 import { type CardProps, parsePayload } from '../cards.ts';
 import { focusComposer } from '../composer/focus.ts';
 
@@ -27,6 +28,7 @@ export default function UpdateDiffCard({ data }: CardProps) {
     version,
     op,
     isImport,
+    isWaiting,
     tested,
     changedJourneys,
   } = parsePayload<UpdateDiffData>(data) ?? {};
@@ -51,7 +53,7 @@ export default function UpdateDiffCard({ data }: CardProps) {
         <span
           className={`notice-category bg-current/10 ${isNew ? 'text-done-text' : 'text-key-text'}`}
         >
-          {t(isImport ? 'cards.import' : isNew ? 'cards.create' : 'cards.update')}
+          {t(`cards.${isImport ? 'import' : isWaiting ? 'waits' : isNew ? 'create' : 'update'}`)}
         </span>
         {version && <span className="text-xs font-normal text-muted">v{version}</span>}
         {isInstalled && (
@@ -65,6 +67,7 @@ export default function UpdateDiffCard({ data }: CardProps) {
           </Button>
         )}
       </div>
+      {isWaiting && <MergeWaitingChange appId={appId} />}
       {tested && (
         <p className="text-xs text-muted">
           {tested.length > 0
