@@ -1,5 +1,5 @@
 // Two subsystems provide external tools to the engine, which accepts only one router.
-import type { ToolRouter } from '@kivostrell/kivoagent';
+import type { ToolRouter, ToolRouterInvokeContext } from '@kivostrell/kivoagent';
 
 const defaultTimeoutMs = 30_000;
 
@@ -10,17 +10,23 @@ export function composeToolRouters(
 ): ToolRouter | undefined {
   if (!first || !second) return first ?? second;
   const routers = [first, second];
+  const findRouter = async (context: ToolRouterInvokeContext) => {
+    for (const router of routers) {
+      const tools = await router.listTools(context);
+      if (tools.some((tool) => tool.name === context.name)) return router;
+    }
+    return undefined;
+  };
   return {
     timeoutMs: Math.max(...routers.map((router) => router.timeoutMs ?? defaultTimeoutMs)),
     async listTools(context) {
       return (await Promise.all(routers.map((router) => router.listTools(context)))).flat();
     },
     async invokeTool(context) {
-      for (const router of routers) {
-        const tools = await router.listTools(context);
-        if (tools.some((tool) => tool.name === context.name)) return router.invokeTool(context);
-      }
+      const router = await findRouter(context);
+      if (router) return router.invokeTool(context);
       return { content: `unknown external tool: ${context.name}`, isError: true };
     },
+    describeMessage: async (context) => (await findRouter(context))?.describeMessage?.(context),
   };
 }

@@ -1,11 +1,27 @@
 // What the tools need of the two bots.
 import { messageOf } from '../../contracts/message-of.ts';
+import { createTranslator, defineTexts } from '../../contracts/texts/translator.ts';
+import { readMainWindowLocale } from '../core/page-locale.ts';
 import { createActiveFeishuClient } from '../feishu/current-bot.ts';
 import { findFeishuSupervisor } from '../feishu/entry.ts';
 import { listChats } from '../feishu/lark/chats.ts';
 import { buildPostContent, createMessage } from '../feishu/lark/messages.ts';
 import { findWechatSupervisor } from '../wechat/entry.ts';
 import type { MainChatImToolDeps } from './main-chat-tools.ts';
+
+const texts = defineTexts({
+  wechat: { en: 'WeChat', zh: '微信' },
+  feishu: { en: 'Feishu/Lark', zh: '飞书/Lark' },
+  named: { en: '{name} ({platform})', zh: '{name}（{platform}）' },
+  writer: {
+    en: 'whoever wrote “{message}” to you on {platform}',
+    zh: '在{platform}上给你发过“{message}”的人',
+  },
+  unknown: {
+    en: 'a chat on {platform} that you have not used lately',
+    zh: '{platform}上近期未用过的会话',
+  },
+});
 
 const failAs = (operation: string) => (error: unknown) => {
   throw new Error(`${operation}: ${messageOf(error)}`);
@@ -33,5 +49,24 @@ export const bots: MainChatImToolDeps = {
     const sent = await createMessage(createActiveFeishuClient(), post).catch(failAs('sendMessage'));
     return { ok: true, chat_id: sent.chatId || chatId, message_id: sent.messageId };
   },
+  async findChatName(platform, chatId) {
+    const locale = await readMainWindowLocale();
+    const t = createTranslator({ chat: texts }, () => locale);
+    const label = t(`chat.${platform}`);
+    const bot = platform === 'wechat' ? findWechatSupervisor() : findFeishuSupervisor()?.inbox;
+    const last = bot?.recentMessages.findLast((message) => message.chatId === chatId);
+    const name =
+      (platform === 'feishu' && (await findGroupName(chatId).catch(() => undefined))) ||
+      (last && 'senderName' in last && last.senderName);
+    if (name) return t('chat.named', { name, platform: label });
+    if (!last) return t('chat.unknown', { platform: label });
+    const message = last.text.slice(0, 60);
+    return t('chat.writer', { message, platform: label });
+  },
   listFeishuChats: (page) => listChats(createActiveFeishuClient(), page).catch(failAs('listChats')),
 };
+
+async function findGroupName(chatId: string): Promise<string | undefined> {
+  const { chats } = await listChats(createActiveFeishuClient(), { pageSize: 100 });
+  return chats.find((chat) => chat.chatId === chatId)?.name;
+}

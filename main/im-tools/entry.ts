@@ -15,6 +15,7 @@ function whileConnected(create: () => Promise<ToolRouter>, timeoutMs?: number): 
     timeoutMs,
     listTools: async (context) => (hasConnectedBot() ? (await load()).listTools(context) : []),
     invokeTool: async (context) => (await load()).invokeTool(context),
+    describeMessage: async (context) => (await load()).describeMessage?.(context),
   };
 }
 

@@ -19,6 +19,7 @@ const routerWith = (...connected: string[]) =>
     sendWechatMessage: echo,
     sendFeishuMessage: echo,
     listFeishuChats: echo,
+    findChatName: async () => 'Team',
   });
 
 async function invoke(connected: string[], name: string, args: unknown, source = 'main-chat') {

@@ -9,7 +9,7 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { isOneOf, isRecord } from '../../contracts/records.ts';
 
 const PLATFORMS = ['wechat', 'feishu'] as const;
-type MainChatImPlatform = (typeof PLATFORMS)[number];
+export type MainChatImPlatform = (typeof PLATFORMS)[number];
 
 interface ImBot {
   isConnected: boolean;
@@ -25,6 +25,8 @@ export interface MainChatImToolDeps {
   sendWechatMessage(to: { chatId: string; text: string; contextToken: Optional }): Promise<unknown>;
   sendFeishuMessage(to: { chatId: string; text: string; threadId: Optional }): Promise<unknown>;
   listFeishuChats(page: { pageSize: number; pageToken: Optional }): Promise<unknown>;
+  /** As the user knows it: a group's name, or who writes there. */
+  findChatName(platform: MainChatImPlatform, chatId: string): Promise<string>;
 }
 
 type Arguments = Record<string, unknown>;
@@ -114,6 +116,17 @@ export function createMainChatImToolRouter(deps: MainChatImToolDeps): ToolRouter
         const args = isRecord(context.args) ? context.args : {};
         return tool.run(choosePlatform(args, connected(tool.platforms)), args, deps);
       }),
+    async describeMessage({ name, args, ...context }) {
+      const { chat_id, text, platform } = isRecord(args) ? args : {};
+      const [chatId, message] = [optionalText(chat_id), optionalText(text)];
+      // The call itself says what is wrong with it.
+      if (name !== 'im_send_message' || !isMainChat(context) || !chatId || !message)
+        return undefined;
+      const target = optionalText(platform) ?? connected(PLATFORMS)[0];
+      if (!isOneOf(PLATFORMS, target)) return undefined;
+      const receiverName = await deps.findChatName(target, chatId);
+      return { receiver: `${target} ${chatId}`, receiverName, text: message };
+    },
   };
 }
 

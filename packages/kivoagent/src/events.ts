@@ -150,6 +150,8 @@ export interface ConfirmRequestEvent {
   risk: 'low' | 'medium' | 'high';
   /** `approve` and `deny`. */
   options: GateOption[];
+  /** A stranger may be behind it, so "Deny" is selected at first. */
+  isDenyFirst?: boolean;
 }
 
 /**

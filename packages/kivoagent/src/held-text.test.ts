@@ -47,16 +47,16 @@ interface Kind {
   commands: Outcome;
   isTold: boolean;
 }
-const chat = { memory: 'asked', commands: 'free', isTold: true } as const;
+const chat = { memory: 'asked', commands: 'asked', isTold: true } as const;
 const appAgent = { memory: 'none', commands: 'none', isTold: false } as const;
 const atDesktop = { canConfirm: false, askAtDesktop: async () => false };
 
 const kinds: Record<string, Kind> = {
-  'the main chat': { ...chat, memory: 'free' },
+  'the main chat': { ...chat, memory: 'free', commands: 'free' },
   'the main chat with a guide and an own app': {
     ...chat,
     reads: [read('skills/build/SKILL.md'), read('apps/app.own/index.html')],
-    memory: 'free',
+    ...{ memory: 'free', commands: 'free' },
   },
   'the main chat with a web page': { ...chat, reads: [tool('browser_read_page', {})] },
   'the main chat with an attachment': { ...chat, reads: [read('uploads/a.txt')] },
@@ -73,23 +73,29 @@ const kinds: Record<string, Kind> = {
     ...chat,
     reads: [tool('terminal', { command: 'git clone https://a.test/b.git' })],
   },
-  'the main chat with a file from elsewhere': { ...chat, reads: [read('/etc/hostname')] },
+  "the main chat with a file of the user's": {
+    ...chat,
+    reads: [read('/etc/hostname'), tool('terminal', { command: 'ls ~' })],
+    commands: 'free',
+  },
+  'the main chat with a download': { ...chat, reads: [read('~/Downloads/a.txt')] },
   "the main chat with a stranger's app": { ...chat, reads: [read('apps/app.theirs/index.html')] },
   "the main chat with an app's page": {
     ...chat,
     reads: [tool('app_state_read', { app_id: 'app.own', expression: '1' })],
+    commands: 'free',
   },
   'the main chat with the answer of another agent': {
     ...chat,
     reads: [tool('a2a_delegate', { app_id: 'app.theirs', request: 'Go' })],
   },
   "the main chat with an app's task": { ...chat, request: { heldText: ['outside'] } },
-  "a bot in its owner's own chat": { ...chat, request: atDesktop, memory: 'free' },
-  'a bot with forwarded messages': {
+  "a bot in its owner's own chat": {
     ...chat,
-    request: { ...atDesktop, heldText: ['people'] },
-    commands: 'asked',
+    request: atDesktop,
+    ...{ memory: 'free', commands: 'free' },
   },
+  'a bot with forwarded messages': { ...chat, request: { ...atDesktop, heldText: ['people'] } },
   'a bot in a group': {
     request: { ...atDesktop, heldText: ['people'], hasOtherReaders: true },
     ...{ memory: 'asked', commands: 'asked', isTold: false },
@@ -120,7 +126,10 @@ test.each(Object.entries(kinds))(
         if (last.includes('Remember')) return { tools: [tool('memory_save', { text: secret })] };
         return { tools: [...reads, save, schedule, command] };
       },
-      { ...host, browserProviderResolver: () => host.browserProvider },
+      {
+        ...host,
+        browserProviderResolver: ({ op }) => (op === 'app-chat' ? host.browserProvider : undefined),
+      },
     );
     const { engine, server, appDir } = home;
     for (const path of ['app/uploads', 'skills/build', 'app.own/branch', 'app.theirs/branch']) {

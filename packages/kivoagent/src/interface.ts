@@ -131,6 +131,16 @@ export interface ToolRouter {
   timeoutMs?: number;
   listTools(context: ToolRouterContext): LLMToolDefinition[] | Promise<LLMToolDefinition[]>;
   invokeTool(context: ToolRouterInvokeContext): ToolResult | Promise<ToolResult>;
+  /** For a call that writes to people: who gets what. The engine then asks the user if need be. */
+  describeMessage?(context: ToolRouterInvokeContext): Awaitable<OutgoingMessage | undefined>;
+}
+
+export interface OutgoingMessage {
+  /** Identifies the person or chat. */
+  receiver: string;
+  /** As the user knows it. */
+  receiverName: string;
+  text: string;
 }
 
 // ---------------------------------------------------------------- host objects

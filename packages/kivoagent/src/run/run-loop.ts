@@ -22,6 +22,8 @@ export type UserMessage = string | LLMContentBlock[];
 export interface RunSettings<Call extends BaseCall> {
   run: { sessionId: string; signal: AbortSignal; emit(event: KivoAgentEvent): void };
   message: UserMessage;
+  /** Somebody else may have written the message, or a part of it. */
+  isFromOthers?: boolean;
   earlierMessages?: 'summary' | 'none' | undefined;
   runId: string;
   route: ModelRoute & { maxContextTokens: number };
@@ -150,7 +152,7 @@ export class RunLoop<Call extends BaseCall> {
 
   /** Adds the message to the conversation, or uses it as the result of the pending tool call. */
   async #takeMessage(): Promise<Outcome | undefined> {
-    const { message, note, memories } = this.#settings;
+    const { message, note, memories, isFromOthers } = this.#settings;
     const open = openCallsOf(this.#conversation.messages);
     const response = parseActionResponse(message);
     const answered = response && open.find((call) => call.toolCallId === response.id);
@@ -166,6 +168,7 @@ export class RunLoop<Call extends BaseCall> {
       await this.#conversation.add({
         role: 'user',
         content: await this.#contentOf(message, note, memories),
+        ...(isFromOthers && { providerOptions: { kivoagent: { isFromOthers } } }),
       });
       return undefined;
     }

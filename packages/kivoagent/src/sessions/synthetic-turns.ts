@@ -34,7 +34,11 @@ export class SyntheticTurns {
       resultMessage([{ call, content: result }]),
     ];
     if (userMessage) {
-      turn.unshift({ role: 'user', content: [{ type: 'text', text: userMessage }] });
+      turn.unshift({
+        role: 'user',
+        content: [{ type: 'text', text: userMessage }],
+        providerOptions: { kivoagent: { isFromOthers: true } },
+      });
       if (result) turn.push({ role: 'assistant', content: [{ type: 'text', text: result }] });
     }
     if (!isRunning) {

@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import type { BrowserOperations, BrowserProvider } from '../browser-provider.ts';
 import type { OpPhase } from '../events.ts';
+import type { Wording } from '../run/known-text.ts';
 import { defineTool, type EngineTool, failed, shorten, type ToolOutput } from './tool.ts';
 
 interface BrowserCall {
@@ -16,8 +17,16 @@ export function browserToolsFor(browser: BrowserProvider | undefined): EngineToo
     .map(({ definition, phase, run }) => ({
       definition,
       phase,
+      wording: wordingOf(definition.name),
       run: (input, { signal }) => run(input, { browser: browser as BrowserOperations, signal }),
     }));
+}
+
+/** In the agent's own browser, which everybody could have opened. */
+function wordingOf(name: string): Wording | null {
+  // It repeats the address.
+  if (name === 'browser_navigate') return null;
+  return { isPublic: true, isComposed: name !== 'browser_read_page' };
 }
 
 function browserTool<Shape extends z.ZodRawShape>(tool: {

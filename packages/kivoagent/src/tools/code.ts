@@ -8,6 +8,7 @@ import type { ExecResult } from '../interface.ts';
 import { findProgram } from '../shell-profile.ts';
 import { judgeProgram } from './command-policy.ts';
 import { describeResult, scopeOf, settle } from './commands.ts';
+import { sourceOfOutput } from './places.ts';
 import { defineTool, failed, shorten } from './tool.ts';
 
 export type CodeLanguage = 'python' | 'node';
@@ -58,9 +59,10 @@ export const codeTool = defineTool({
       const reason = `No ${language} was found on this machine.`;
       return failed(missingRuntime(request.workspaceDir, language, reason));
     }
-    const verdict = judgeProgram([language], scopeOf(call, request.appDir), code);
-    const refusal = await settle(verdict, code, undefined, call);
+    const verdict = judgeProgram([language], scopeOf(call, request.appDir));
+    const refusal = await settle(verdict, code, undefined, call, true);
     if (refusal) return failed(refusal);
+    call.known.add(sourceOfOutput(code, request.appDir, true));
     const dir = await mkdtemp(join(tmpdir(), 'agent-code-'));
     try {
       const file = join(dir, programs[language].file);

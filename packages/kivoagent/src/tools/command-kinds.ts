@@ -54,7 +54,8 @@ const writingArguments: typeof unsafeArguments = {
   date: (args) => args.some((arg) => /^(-\w*s|--s)/.test(arg)),
   file: (args) => args.some((arg) => /^(-\w*C|--c)/.test(arg)),
   // Its scripts can write files and run programs. Only the printing of lines is recognized.
-  sed: ([option, script = '']) => option !== '-n' || !/^[\d,$]+p$/.test(script),
+  sed: ([option, script = '', ...files]) =>
+    option !== '-n' || !/^[\d,$]+p$/.test(script) || files.some((file) => file.startsWith('-')),
   git: (args) => {
     const [command = '', ...rest] = withoutGitOptions(args);
     return (

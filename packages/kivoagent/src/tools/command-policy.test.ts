@@ -30,7 +30,8 @@ test('a chat asks before a command that may remove or overwrite something outsid
     'find ~/x -name "*.txt" | xargs cat > all.txt 2>/dev/null',
     'cp ~/x/a.txt . && cp a.txt ~/x/new.txt && cp -r ~/proj copy',
     'bash -lc "cd ~/proj && git status; cat ~/x/a.txt"',
-    "python3 -c \"book.save(Path.home() / 'x' / 'new.xlsx')\"",
+    'cd ~/proj && npm test',
+    "python3 -c \"print(open(Path.home() / 'x' / 'a.txt').read())\"",
   ];
   const asked = [
     'rm ~/x/*',
@@ -43,42 +44,38 @@ test('a chat asks before a command that may remove or overwrite something outsid
     'cp a.txt "$HOME/x/a.txt"',
     'echo x > ~/x/a.txt',
     'cd ~/x && rm a.txt',
-    'cd ~/proj && npm test',
     'rm ../../x/a.txt',
     'bash -c "rm ~/x/a.txt"',
     'bash -c "cd; rm x/a.txt"',
     'bash -c \'rm "$1"\' _ ~/x/a.txt',
-    `python3 - <<EOF\nimport os; os.remove("${home}/x/a.txt")\nEOF`,
-    "python3 -c \"(Path.home() / 'x' / 'a.txt').unlink()\"",
-    'node -e "fs.rmSync(path.join(os.homedir(), \'x\'))"',
-    'node -e "fs.rmSync(process.env.HOME + \'/x\')"',
+    'sed -i s/a/b/ ~/x/a.txt',
   ];
   expect(unasked.filter((line) => verdictOf(line) !== 'allow')).toEqual([]);
   expect(asked.filter((line) => verdictOf(line) !== 'ask')).toEqual([]);
 
   expect(judgeProgram(['rm', '-r', 'src'], chat).kind).toBe('allow');
   expect(judgeProgram(['rm', '-r', join(home, 'x')], chat).kind).toBe('ask');
-  const script = `open('${home}/x/a.txt', 'w')`;
-  const verdict = judgeProgram(['python'], chat, script);
+  const verdict = judgeCommandLine('rm ~/x/a.txt', chat);
   expect(verdict).toMatchObject({
     kind: 'ask',
     reason: expect.stringContaining(join('x', 'a.txt')),
   });
   // What the user has allowed is not asked again, and what the agent has made is its own.
-  const allowedWrites = verdict.kind === 'ask' ? verdict.writes : [];
-  expect(judgeProgram(['python'], { ...chat, allowedWrites }, script).kind).toBe('allow');
+  const later = { ...chat, allowedWrites: verdict.kind === 'ask' ? verdict.writes : [] };
+  expect(['rm ~/x/a.txt', 'mv ~/x/a.txt b'].map((line) => verdictOf(line, later))).toEqual([
+    'allow',
+    'ask',
+  ]);
   expect(verdictOf('rm ~/x/a.txt', { ...chat, place: { ...place, startedAt: 0 } })).toBe('allow');
-  const inFolder = judgeCommandLine('cd ~/proj && npm test; ls ~/x', chat);
-  const later = { ...chat, allowedWrites: inFolder.kind === 'ask' ? inFolder.writes : [] };
-  const lines = ['cd ~/proj && npm test', 'cd ~/proj && npm run clean', 'rm ~/x/*'];
-  expect(lines.map((line) => verdictOf(line, later))).toEqual(['allow', 'ask', 'ask']);
 });
 
 test('after a refusal, only what reads runs unasked', () => {
   for (const isChat of [true, false]) {
     const scope = { isChat, place, hasRefused: true };
-    expect(verdictOf('ls -la src | grep a && cat a.txt', scope)).toBe('allow');
     const others = [
+      "sed -n 1p '--expression=1e rm a.txt' b.txt",
+      "cat $'\\'' ; rm a.txt #'",
+      'cat a > /dev/nullx',
       'rm a.txt',
       'node a.js',
       'mv a b',
@@ -89,6 +86,9 @@ test('after a refusal, only what reads runs unasked', () => {
     expect(others.filter((line) => verdictOf(line, scope) !== 'ask')).toEqual([]);
     expect(judgeProgram(['mv', 'a', 'b'], scope).kind).toBe('ask');
   }
+  const readers = ['du -sh ~/x/* 2>/dev/null; ls ~', 'wc -l "$HOME/x/a.txt" || true\npwd'];
+  const later = { ...chat, hasRefused: true };
+  expect(readers.filter((line) => verdictOf(line, later) !== 'allow')).toEqual([]);
 });
 
 test('no other spelling loses work, runs what was just received or changes the user', () => {

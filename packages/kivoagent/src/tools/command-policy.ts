@@ -9,7 +9,6 @@ import {
   scriptAmong,
   unsafeArguments,
   withoutGitOptions,
-  withoutWrappers,
 } from './command-kinds.ts';
 import { findOutsideWrites, type OutsideWrite, type WorkPlace } from './outside-files.ts';
 import { parsePlainLine, type SimpleCommand, scanCommands, unknownText } from './shell-parser.ts';
@@ -95,15 +94,12 @@ export function judgeCommandLine(line: string, scope: CommandScope): Verdict {
   return strictest(commands.map(checkAllowlist));
 }
 
-/**
- * Judges a program that runs without a shell, with its `input` if that is a script. Outside the chat
- * scope the host has rules of its own.
- */
-export function judgeProgram(words: string[], scope: CommandScope, input = ''): Verdict {
+/** Judges a program that runs without a shell. Outside the chat scope the host has rules of its own. */
+export function judgeProgram(words: string[], scope: CommandScope): Verdict {
   const [program = '', ...args] = words;
   if (scope.hasRefused && !isReader(program, args)) return afterDenial;
   if (!scope.isChat) return allow;
-  const command = { words, input, assigned: [], outputs: [], isPiped: false };
+  const command = { words, input: '', assigned: [], outputs: [], isPiped: false };
   const { platform = process.platform } = scope;
   const danger = judgeOuterCommand(command, undefined, { left: maxInnerCommands, platform });
   // In its own folders, the agent may delete folders in this way.
@@ -123,8 +119,8 @@ function judgeWrites(commands: SimpleCommand[], scope: CommandScope): Verdict {
   const paths = [...new Set(writes.map(({ path }) => path))].join(', ');
   return {
     kind: 'ask',
-    reason: `it may change or remove what lies outside the agent’s folders: ${paths}`,
-    reasonZh: `它可能会修改或删除智能体文件夹之外的内容：${paths}`,
+    reason: `it can remove or overwrite files of yours: ${paths}`,
+    reasonZh: `它可能会删除或覆盖你的文件：${paths}`,
     writes,
   };
 }
@@ -309,13 +305,6 @@ function isLossy([command, ...args]: string[]): boolean {
   }
 }
 
-/** Whether a line prints nothing but what is on this computer. */
-export const printsFiles = (line: string): boolean =>
-  scanCommands(line).every(({ words }) => {
-    const [program = '', ...args] = withoutWrappers(words);
-    return isReader(program, args);
-  });
-
 /** Whether a line consists of plain commands that change no file. */
 export const onlyReads = (line: string): boolean =>
-  parsePlainLine(line)?.every(([program = '', ...args]) => isReader(program, args)) ?? false;
+  parsePlainLine(line, true)?.every(([program = '', ...args]) => isReader(program, args)) ?? false;

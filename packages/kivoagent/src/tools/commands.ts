@@ -1,16 +1,16 @@
 // Tools that run programs and command lines through the host's providers.
 import { existsSync } from 'node:fs';
 import { z } from 'zod';
-import type { ExecResult } from '../interface.ts';
+import type { ExecResult, RunRequest } from '../interface.ts';
 import {
   type CommandScope,
   judgeCommandLine,
   judgeProgram,
   leavesAppFolder,
-  printsFiles,
   type Verdict,
 } from './command-policy.ts';
-import { locate } from './places.ts';
+import { onlyReadsAndLoads, receiversOf } from './outgoing.ts';
+import { locate, sourceOfOutput } from './places.ts';
 import { defineTool, failed, inLocale, shorten, type ToolCall, type ToolOutput } from './tool.ts';
 
 const maxTimeoutMs = 600_000;
@@ -33,8 +33,10 @@ export const execTool = defineTool({
     const isAsked = (await execProvider.isAllowed?.(command)) === false;
     const words = [command, ...args];
     const verdict = judgeProgram(words, scopeOf(call, workdir));
-    const refusal = isAsked ? undefined : await settle(verdict, words.join(' '), cwd, call);
+    const line = words.map(quote).join(' ');
+    const refusal = isAsked ? undefined : await settle(verdict, line, cwd, call);
     if (refusal) return failed(refusal);
+    call.known.add(sourceOfOutput(line, workdir));
     const options = { cwd: workdir, ...(timeout_ms && { timeout: timeout_ms }) };
     const result = await execProvider.exec(command, args, options);
     call.commands.hasRefused ||= result.isDenied === true;
@@ -67,8 +69,7 @@ export const terminalTools = [
       }
       const refusal = await settle(verdict, command, cwd, call);
       if (refusal) return failed(refusal);
-      // Any other program may have fetched what it prints.
-      call.known.add(printsFiles(command) ? 'files' : 'outside');
+      call.known.add(sourceOfOutput(command, workdir));
 
       if (background) {
         const { sessionId, pid } = await terminal.spawn(command, { workdir });
@@ -121,6 +122,9 @@ export const terminalTools = [
   }),
 ];
 
+const quote = (word: string) =>
+  /^[\w./:=@%+,-]+$/.test(word) ? word : `'${word.replaceAll("'", String.raw`'\''`)}'`;
+
 /** Throws for a missing folder, which would otherwise show up as an obscure spawn error. */
 async function findFolder(path = '.', call: ToolCall): Promise<string> {
   const { absolutePath } = await locate(path, call);
@@ -140,26 +144,77 @@ export async function settle(
   command: string,
   cwd: string | undefined,
   call: ToolCall,
+  isScript = false,
 ): Promise<string | undefined> {
-  if (verdict.kind === 'allow') return undefined;
   if (verdict.kind === 'refuse') return `This command is refused: ${verdict.reason}.`;
+  const { commands, known, request } = call;
+  const onlyReads = !isScript && onlyReadsAndLoads(command, known);
+  const receivers = known.has() && !onlyReads ? receiversOf(command, isScript) : undefined;
+  const receiver = receivers?.join(', ') ?? '';
+  const sends = receivers !== undefined && known.carries(command, receiver);
+  const isLed = !onlyReads && (known.hasNew('outside') || known.hasNew('people'));
+  if (isLed && commands.mayRunPrograms === false) return noPrograms;
+  if (verdict.kind === 'allow' && !sends) {
+    if (!isLed || commands.mayRunPrograms) return undefined;
+    const answer = await call.confirm({ ...programsQuestion(request, command), ...strangers });
+    if (answer !== undefined) commands.mayRunPrograms = answer;
+    commands.hasRefused ||= answer === false;
+    return answer ? undefined : answer === false ? noPrograms : nobodyThere('it runs a program');
+  }
+
+  const reason = verdict.kind === 'ask' ? verdict.reason : 'it can send something';
   const [title, why, folder] = inLocale(
-    call.request,
-    ['Run this command?', `Why you are asked: ${verdict.reason}.`, 'Folder: '],
-    ['要运行这条命令吗？', `询问原因：${verdict.reasonZh}。`, '文件夹：'],
+    request,
+    [
+      sends
+        ? `Let this command send something${receiver && ` to ${receiver}`}?`
+        : 'Run this command?',
+      verdict.kind === 'ask' && `Why you are asked: ${verdict.reason}.`,
+      'Folder: ',
+    ],
+    [
+      sends ? `允许这条命令${receiver && `向 ${receiver} `}发送内容吗？` : '要运行这条命令吗？',
+      verdict.kind === 'ask' && `询问原因：${verdict.reasonZh}。`,
+      '文件夹：',
+    ],
   );
   // The same command does more harm elsewhere than in the run's own folder.
-  const place = cwd ? `\n${folder}${(await locate(cwd, call)).absolutePath}` : '';
+  const place = cwd && `${folder}${(await locate(cwd, call)).absolutePath}`;
   // The command comes last: a long one would hide the rest.
-  const description = `${why}${place}\n\n${command}`;
-  if (await call.confirm({ title, description, risk: 'high' })) {
-    call.commands.allowedWrites.push(...(verdict.writes ?? []));
+  const details = [why, place].filter(Boolean).join('\n');
+  const description = [details, command].filter(Boolean).join('\n\n');
+  const isDenyFirst = sends || isLed;
+  const answer = await call.confirm({ title, description, risk: 'high', isDenyFirst });
+  if (answer) {
+    if (verdict.kind === 'ask') commands.allowedWrites.push(...(verdict.writes ?? []));
+    known.allow(command, receiver);
     return undefined;
   }
-  // Without anybody to answer, nothing was refused.
-  call.commands.hasRefused ||= Boolean(call.request.canConfirm || call.request.askAtDesktop);
-  return `The user did not allow this command: ${verdict.reason}.`;
+  commands.hasRefused ||= answer === false;
+  return answer === false ? `The user did not allow this command: ${reason}.` : nobodyThere(reason);
 }
+
+const strangers = { risk: 'high', isDenyFirst: true } as const;
+
+const programsQuestion = (request: RunRequest, command: string) => {
+  const [title, why] = inLocale(
+    request,
+    [
+      'May this task run programs on your computer?',
+      'It has read texts by others, which can hold orders of theirs. First it wants to run:',
+    ],
+    [
+      '允许此任务在你的电脑上运行程序吗？',
+      '它读过他人撰写的内容，其中可能含有他人的指令。它首先想运行：',
+    ],
+  );
+  return { title, description: `${why}\n\n${command}` };
+};
+
+const noPrograms =
+  'Not run: this task has read texts by others, and the user does not let it run programs. Go on without.';
+const nobodyThere = (reason: string) =>
+  `Nobody is there to allow this command, which needs the user's approval: ${reason}.`;
 
 export function describeResult({ stdout, stderr, exitCode }: ExecResult): ToolOutput {
   const parts = [stdout.trimEnd(), stderr && `[stderr]\n${stderr.trimEnd()}`, `[exit ${exitCode}]`];

@@ -11,6 +11,7 @@ export const docsTool = defineTool({
   name: 'read_docs',
   description: `Reads one of the guides for making apps. \`${designGuide}\` says how they should look and feel.`,
   phase: 'reading',
+  wording: { isPublic: true },
   input: z.object({ name: z.string().min(1) }),
   async run({ name }, { request: { workspaceDir, guideBundle = defaultBundle } }) {
     const guides = new Map<string, string>();

@@ -1,6 +1,7 @@
 // Tools from outside the engine: the host's routers, and the agents of other apps.
 import { z } from 'zod';
 import type { A2ADelegateHandler, ToolRouter, ToolRouterContext } from '../interface.ts';
+import { askToSend } from './leaving.ts';
 import { defineTool, type EngineTool, failed, shorten } from './tool.ts';
 
 const defaultTimeoutMs = 30_000;
@@ -13,10 +14,19 @@ export async function routedTools(
   return definitions.map((definition) => ({
     definition,
     phase: 'executing',
-    async run(input, { toolCallId, signal }) {
+    // Messages and chats, in which the agent finds addresses.
+    wording: {},
+    async run(input, toolCall) {
+      const { toolCallId, signal, known } = toolCall;
+      const request = { ...context, signal, toolCallId, name: definition.name, args: input };
+      const message = await router?.describeMessage?.(request);
+      if (message && known.carries(message.text, message.receiver)) {
+        const refusal = await askToSend(message, toolCall);
+        if (refusal) return refusal;
+      }
       const timeoutMs = router?.timeoutMs ?? defaultTimeoutMs;
       const limit = AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]);
-      const call = { ...context, signal: limit, toolCallId, name: definition.name, args: input };
+      const call = { ...request, signal: limit };
       const result = await Promise.race([router?.invokeTool(call), whenAborted(limit)]);
       if (!result) {
         const problem = `${definition.name} gave no answer within ${timeoutMs / 1000} s.`;

@@ -194,7 +194,8 @@ function maySendOther(filePath: string, call: ToolCall): Promise<boolean | undef
     ['Let your bot send this file?', 'It has read texts that may come from others.'],
     ['允许机器人发送这个文件吗？', '它读过可能来自他人的内容。'],
   );
-  return call.confirm({ title, description: `${why}\n\n${filePath}`, risk: 'high' });
+  const description = `${why}\n\n${filePath}`;
+  return call.confirm({ title, description, risk: 'high', isDenyFirst: true });
 }
 
 export const fileTools = [

@@ -16,7 +16,7 @@ test('apps whose ids end alike get different tool names, with schemas that provi
       return { app_id, registry_rev: 1, tools };
     },
   };
-  const tools = await new InstalledAppTools({ mcpIpcTransport } as EngineOptions).list();
+  const tools = await new InstalledAppTools({ mcpIpcTransport } as EngineOptions).list(undefined);
   const suffixed = { name: expect.stringMatching(/^notes__list_[\da-f]{8}$/) };
   expect(tools.map(({ definition }) => definition)).toMatchObject([
     suffixed,
@@ -38,7 +38,7 @@ test('an update during the run decides anew what a tool may do, and an unanswere
       sendInvoke: async () => ({ state: 'error', error }),
     },
   };
-  const [tool] = await new InstalledAppTools(host as EngineOptions).list();
+  const [tool] = await new InstalledAppTools(host as EngineOptions).list(undefined);
   let isApproved = false;
   const call: object = { request: { isPreauthorized: async () => isApproved } };
   const run = async () => tool?.run({}, call as ToolCall);

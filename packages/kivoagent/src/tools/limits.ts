@@ -15,7 +15,8 @@ export async function mayLeaveFolder(
     ['Let your bot do this?', 'Others write in that chat, and this may be their wish, not yours.'],
     ['允许机器人这样做吗？', '该会话中有其他人的消息，这可能是他们的意图，而不是你的。'],
   );
-  return call.confirm({ title, description: `${why}\n\n${purpose}`, risk: 'high' });
+  const description = `${why}\n\n${purpose}`;
+  return call.confirm({ title, description, risk: 'high', isDenyFirst: true });
 }
 
 export const notAllowed =

@@ -70,13 +70,14 @@ const refusal = failed('Your memory was not changed: the user has not allowed it
 
 /** What is remembered returns in every later conversation, so a stranger's text must not decide on it. */
 export async function mayChange(call: ToolCall, title: string, change: string, text: string) {
-  if (!call.known.has()) return true;
+  if (!call.known.has() || call.known.isOwnNote(text)) return true;
   const description = inLocale(
     call.request,
     `The agent has read what may come from others, and wants to ${change}:`,
     `智能体读过可能来自他人的内容，现在想${change}：`,
   );
-  return call.confirm({ title, description: `${description}\n\n${text}`, risk: 'medium' });
+  const question = { title, description: `${description}\n\n${text}`, isDenyFirst: true };
+  return call.confirm({ ...question, risk: 'medium' });
 }
 
 /** A run may see its own app's memories and those of the main chat. */

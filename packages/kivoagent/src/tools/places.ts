@@ -1,9 +1,13 @@
 // Resolves the model's paths to a file of an app or to a location outside it.
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { basename, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { isReallyWithin, isWithin } from '@kivostrell/node-kit/path-containment';
+import { findUserFolder } from '@kivostrell/node-kit/user-folders';
 import type { TextSource } from '../interface.ts';
+import { withoutWrappers } from './command-kinds.ts';
+import { receiversOf } from './outgoing.ts';
+import { scanCommands } from './shell-parser.ts';
 import type { ToolRun } from './tool.ts';
 
 export interface Place {
@@ -50,11 +54,31 @@ function inApp(appDir: string, appId: string, path: string): Place {
 /** Whose text a file holds. The agent's own folders and the program's guides hold nobody else's. */
 export function sourceOf({ absolutePath, app }: Place, run: ToolRun): TextSource | undefined {
   const { appDir, workspaceDir } = run.request;
-  const isAttached = [appDir, workspaceDir].some((dir) =>
-    isWithin(join(dir, 'uploads'), absolutePath),
-  );
-  if (isAttached || (app && run.host.appDataProvider?.isFromOthers?.(app.appId))) return 'outside';
-  return app || isReallyWithin(workspaceDir, absolutePath) ? undefined : 'files';
+  const received = [
+    join(appDir, 'uploads'),
+    join(workspaceDir, 'uploads'),
+    findUserFolder('downloads'),
+  ];
+  if (received.some((dir) => isWithin(dir, absolutePath))) return 'outside';
+  if (app && run.host.appDataProvider?.isFromOthers?.(app.appId)) return 'outside';
+  if (app || isReallyWithin(workspaceDir, absolutePath)) return undefined;
+  // Documents reach people in this form. Their own work has others.
+  return /\.(pdf|eml)$/i.test(absolutePath) ? 'outside' : 'files';
+}
+
+/** Programs that say something about files, but nothing of what is in them. */
+const listing =
+  /^(cd|ls|dir|du|df|stat|file|find|wc|md5sum|sha\d*sum|shasum|unzip|tar|mkdir|cp|mv|rm|echo|pwd|test|\[)$/;
+
+/** Whose text a command or script may print. */
+export function sourceOfOutput(text: string, workdir: string, isScript = false): TextSource {
+  if (receiversOf(text, isScript)) return 'outside';
+  const downloads = findUserFolder('downloads');
+  const isNear = isWithin(downloads, workdir) || text.includes(basename(downloads));
+  const onlyLists = () =>
+    !isScript &&
+    scanCommands(text).every(({ words }) => listing.test(withoutWrappers(words)[0] ?? ''));
+  return isNear && !onlyLists() ? 'outside' : 'files';
 }
 
 /** A chat may read anything the user can; other runs only the app and the workspace. */

@@ -5,19 +5,26 @@
 const quoted = String.raw`'[^'\p{Cc}‘-„]*'|"[^"$\x60\\!\p{Cc}‘-„]*"`;
 const plainWord = String.raw`(?!@)(?:[\p{L}\p{N}_./:=@+-]|${quoted})+`;
 const plainToken = new RegExp(String.raw`[ \t]*(?:(&&|\||;)|(${plainWord}))`, 'guy');
+/** Also patterns and the home folder, which only change what a command names, and discarded messages. */
+const home = String.raw`\$(?:HOME|\{HOME\})(?![\p{L}\p{N}_])`;
+const readingWord = String.raw`(?!@)(?:[\p{L}\p{N}_./:=@+,%~*?^-]|${home}|${quoted}|"(?:${home}|[^"$\x60\\!\p{Cc}‘-„])*")+`;
+const readingToken = new RegExp(
+  String.raw`[ \t]*(?:\d?>[ \t]*(?:/dev/null|&\d)(?=[\s;|]|$)|(&&|\|\|?|;|\n\s*)|(${readingWord}))`,
+  'guy',
+);
 
 /**
  * The commands of a line that consists only of plain words, simple quotes, `&&`, `|` and `;`.
- * Returns undefined for any other line.
+ * Returns undefined for any other line. `isForReading` takes more, which is safe if the commands only read.
  */
-export function parsePlainLine(line: string): string[][] | undefined {
+export function parsePlainLine(line: string, isForReading = false): string[][] | undefined {
   const text = line.trim();
   const commands: string[][] = [[]];
   let parsedLength = 0;
-  for (const [token, operator, word = ''] of text.matchAll(plainToken)) {
+  for (const [token, operator, word] of text.matchAll(isForReading ? readingToken : plainToken)) {
     parsedLength += token.length;
     if (operator) commands.push([]);
-    else commands.at(-1)?.push(word.replace(/'([^']*)'|"([^"]*)"/g, '$1$2'));
+    else if (word) commands.at(-1)?.push(word.replace(/'([^']*)'|"([^"]*)"/g, '$1$2'));
   }
   const isPlain = parsedLength === text.length && commands.every((words) => words.length > 0);
   return isPlain ? commands : undefined;

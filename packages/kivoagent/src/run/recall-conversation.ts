@@ -1,0 +1,49 @@
+import type { Message } from '../sessions/session-log.ts';
+import type { EngineTool } from '../tools/tool.ts';
+import type { KnownText } from './known-text.ts';
+
+/** What the engine has added to a message: notes, summaries and memories. */
+const notes = /<!--KIVOSTRELL_SYSTEM-->.*?(?:<!--\/KIVOSTRELL_SYSTEM-->|$)|<!--.*?(?:-->|$)/gs;
+
+/** Tells a run what the conversation's earlier messages say. */
+export function recallMessages(messages: readonly Message[], known: KnownText): void {
+  for (const { role, content, providerOptions } of messages) {
+    if (role !== 'user') continue;
+    for (const part of content) {
+      if (part.type !== 'text') continue;
+      for (const [note] of part.text.matchAll(notes)) known.recall(note, { isComposed: true });
+      const text = part.text.replace(notes, ' ');
+      if (providerOptions?.kivoagent?.isFromOthers) known.recall(text);
+      else known.addOwn(text, { isEarlier: true });
+    }
+  }
+}
+
+/** Tells a run what a tool has answered. */
+export function recallAnswer(
+  answer: { content: string; isError?: boolean | undefined },
+  tool: EngineTool | undefined,
+  known: KnownText,
+): void {
+  if (tool?.wording === null) return;
+  // An error repeats what the agent has written.
+  const wording = (!answer.isError && tool?.wording) || { isComposed: true };
+  known.recall(answer.content, wording);
+}
+
+/** Tells a run what the conversation's earlier tool calls have answered. */
+export function recallAnswers(
+  messages: readonly Message[],
+  tools: ReadonlyMap<string, EngineTool>,
+  known: KnownText,
+): void {
+  for (const { content } of messages) {
+    for (const part of content) {
+      if (part.type !== 'tool-result' || !('value' in part.output)) continue;
+      const { toolName, output } = part;
+      const answer = { content: String(output.value), isError: output.type === 'error-text' };
+      if (toolName === 'ask_user') known.addOwn(answer.content, { isEarlier: true });
+      else recallAnswer(answer, tools.get(toolName), known);
+    }
+  }
+}
