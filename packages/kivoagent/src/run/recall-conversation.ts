@@ -2,17 +2,20 @@ import type { Message } from '../sessions/session-log.ts';
 import type { EngineTool } from '../tools/tool.ts';
 import type { KnownText } from './known-text.ts';
 
-/** What the engine has added to a message: notes, summaries and memories. */
+/** What the engine has added to a message: the time, summaries, memories. */
 const notes = /<!--KIVOSTRELL_SYSTEM-->.*?(?:<!--\/KIVOSTRELL_SYSTEM-->|$)|<!--.*?(?:-->|$)/gs;
+const onlyTime = /^<!--KIVOSTRELL_SYSTEM-->\nIt is [^\n]+\n<!--[^\n]+$/;
 
 /** Tells a run what the conversation's earlier messages say. */
 export function recallMessages(messages: readonly Message[], known: KnownText): void {
   for (const { role, content, providerOptions } of messages) {
     if (role !== 'user') continue;
     for (const part of content) {
-      if (part.type !== 'text') continue;
-      for (const [note] of part.text.matchAll(notes)) known.recall(note, { isComposed: true });
-      const text = part.text.replace(notes, ' ');
+      const given = part.type === 'text' ? part.text : '';
+      const added = given.match(notes)?.join('\n') ?? '';
+      const isImage = part.type === 'file';
+      if (isImage || (added && !onlyTime.test(added))) known.recall(added, { isComposed: true });
+      const text = given.replace(notes, ' ');
       if (providerOptions?.kivoagent?.isFromOthers) known.recall(text);
       else known.addOwn(text, { isEarlier: true });
     }
