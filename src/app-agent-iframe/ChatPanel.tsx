@@ -16,7 +16,6 @@ import { matchKnownError } from '../desktop-shell/chat/errors/known-errors.ts';
 import { estimateHeight } from '../desktop-shell/chat/list/estimate-height.ts';
 import { RowList } from '../desktop-shell/chat/list/RowList.tsx';
 import { MessageRow } from '../desktop-shell/chat/MessageRow.tsx';
-import { IsAppText } from '../desktop-shell/chat/renderers/OutsideImage.tsx';
 import { AnswerAnnouncer } from '../desktop-shell/chat/status/AnswerAnnouncer.tsx';
 import { ToolStatusIndicator } from '../desktop-shell/chat/status/ToolStatusIndicator.tsx';
 import { dropOnPane } from '../desktop-shell/pane-file-drop.ts';
@@ -77,11 +76,7 @@ function RowContent({ row, streamingId }: { row: TranscriptRow; streamingId: str
   const t = useT();
   switch (row.kind) {
     case 'message':
-      return (
-        <IsAppText value>
-          <MessageRow row={row} isStreaming={row.message.id === streamingId} />
-        </IsAppText>
-      );
+      return <MessageRow row={row} isStreaming={row.message.id === streamingId} />;
     case 'sender':
       return (
         <p className="-mb-4 pt-5 text-xs font-medium text-muted">

@@ -204,7 +204,14 @@ class Engine implements KivoAgentEngine {
       const answer = ended.finalText.replace(/<!--KIVOAGENT_FILE:(?:.*?-->)?/gs, ' ');
       const fileLimit = fileLimitOf(run);
       const finalText = [answer, ...files].filter(Boolean).join('\n');
-      emit({ ...ended, finalText, ...(fileLimit && { fileLimit }) });
+      const images = [...answer.matchAll(/!\[[^\]]*\]\(<?([^\s)>]+)/g)].map(([, url = '']) => url);
+      const harmlessImages = images.filter((url) => !known.addressCarries(url));
+      emit({
+        ...ended,
+        finalText,
+        ...(fileLimit && { fileLimit }),
+        ...(harmlessImages.length > 0 && { harmlessImages }),
+      });
     } catch (error) {
       live.session = undefined;
       emit(errorEvent(toRunError(error)));

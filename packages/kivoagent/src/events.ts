@@ -282,6 +282,8 @@ export interface RunEndedEvent {
   changedAppIds?: string[];
   /** For the run of a messenger that may hold strangers' text: which files its answer may send. */
   fileLimit?: FileLimit;
+  /** Images of the answer whose addresses give nothing away. Loading any other needs the user's wish. */
+  harmlessImages?: string[];
 }
 
 /** Those that are `allowed`, and those that were made in the folder since then. */

@@ -1,7 +1,7 @@
 // One row of the list: a whole message, or a part of a long one.
 import { cx, IconButton } from '@kivostrell/ui';
 import { Check, Copy, MousePointer2, Smartphone } from 'lucide-react';
-import { memo, Suspense, useContext, useState } from 'react';
+import { memo, Suspense, useState } from 'react';
 import { readElementTags } from '../../../contracts/element-tags.ts';
 import { type ChatMessage, creationTime } from '../../store/chat/message.ts';
 import { useT } from '../../store/translate.ts';
@@ -13,7 +13,7 @@ import { InlineFile } from './InlineFile.tsx';
 import type { MessageRow as Row } from './list/chat-rows.ts';
 import { ImageOmittedBadge, PartialBadge, ResendButton } from './MessageBadges.tsx';
 import { MessageBody } from './MessageBody.tsx';
-import { IsAppText } from './renderers/OutsideImage.tsx';
+import { HarmlessImages } from './renderers/OutsideImage.tsx';
 import { copiedText } from './text/message-text.ts';
 import { useCopy } from './use-copy.ts';
 
@@ -27,8 +27,8 @@ const newMs = 500;
 export const MessageRow = memo(function MessageRow({ row, isStreaming }: MessageRowProps) {
   const { message, card, segment, isFirst, isLast, isGrouped } = row;
   const { role, badges, attachment, attachments, a2aSource, awaitsModel } = message;
+  const { harmlessImages = [] } = message;
   const isFile = attachment || attachments?.length;
-  const isAppText = useContext(IsAppText) || Boolean(a2aSource);
   // Only new messages fade in, not rows that scroll into view.
   const [isNew] = useState(() => Date.now() - (creationTime(message.id) ?? 0) < newMs);
   // The status row takes the timestamp's place until the answer is complete.
@@ -66,9 +66,9 @@ export const MessageRow = memo(function MessageRow({ row, isStreaming }: Message
             </ErrorBoundary>
           )}
           {segment && (
-            <IsAppText value={isAppText}>
+            <HarmlessImages value={harmlessImages}>
               <MessageBody segment={segment} isStreaming={isStreaming && isLast} />
-            </IsAppText>
+            </HarmlessImages>
           )}
           {isLast && <FilesAndSteps row={row} />}
         </div>
@@ -108,6 +108,7 @@ const renderedFields = [
   'awaitsModel',
   'badges',
   'files',
+  'harmlessImages',
   'timestamp',
 ] as const satisfies (keyof ChatMessage)[];
 

@@ -53,7 +53,11 @@ interface MessageSlice {
   /** Continues a turn that began before the page was reloaded. */
   resumeTurn(bucketId: string, turn: ChatTurn): void;
   /** The final text of a turn; it never overwrites a user's message or a card. */
-  updateLastMessage(bucketId: string, text: string | null | undefined): void;
+  updateLastMessage(
+    bucketId: string,
+    text: string | null | undefined,
+    harmlessImages?: string[],
+  ): void;
   addFileToLastMessage(bucketId: string, file: ChatFileAttachment): void;
   addBadgeToLastMessage(bucketId: string, badge: ImageOmittedBadge): void;
   upsertActivity(
@@ -150,11 +154,13 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
     getTurn: turnOf,
     resumeTurn: putTurn,
 
-    updateLastMessage(bucketId, text) {
+    updateLastMessage(bucketId, text, harmlessImages) {
       const messages = messagesOf(bucketId);
       const target = findTextTarget(messages, turnOf(bucketId).messageId);
       if (target?.role === 'assistant' && !isCard(target)) {
-        put(bucketId, replaceMessage(messages, target, { content: asProse(text || '') }));
+        const content = asProse(text || '');
+        const change = { content, ...(harmlessImages && { harmlessImages }) };
+        put(bucketId, replaceMessage(messages, target, change));
       }
       save();
     },

@@ -1,11 +1,11 @@
 // A diagram with a toggle for its source. Falls back to the source when rendering fails.
 import { Button, cx, Dialog } from '@kivostrell/ui';
-import { useContext, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { messageOf } from '../../../../contracts/message-of.ts';
 import { useT } from '../../../store/translate.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { keepScrollable } from '../keep-scrollable.ts';
-import { IsAppText, withoutImages } from '../renderers/OutsideImage.tsx';
+import { withoutImages } from '../renderers/OutsideImage.tsx';
 import { useCopy } from '../use-copy.ts';
 import { cachedSvg, renderDiagram } from './render-diagram.ts';
 
@@ -13,7 +13,6 @@ export default function MermaidBlock({ code }: { code: string }) {
   const t = useT();
   const [showsSource, setShowsSource] = useState(false);
   const [isCopied, copy] = useCopy(1_500);
-  const isAppText = useContext(IsAppText);
   const { svg, error } = useRenderedSvg(code);
   const isSource = showsSource || error !== undefined;
 
@@ -54,7 +53,7 @@ export default function MermaidBlock({ code }: { code: string }) {
           <code className="code-lines">{code}</code>
         </pre>
       ) : (
-        <Diagram svg={svg && isAppText ? withoutImages(svg) : svg} code={code} />
+        <Diagram svg={svg && withoutImages(svg)} code={code} />
       )}
     </div>
   );

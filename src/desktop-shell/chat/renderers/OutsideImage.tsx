@@ -5,10 +5,10 @@ import { createContext, useContext, useState } from 'react';
 import { useT } from '../../../store/translate.ts';
 
 /**
- * True around text from apps and their agents. Loading an image sends its URL to a server, which
- * would let an app out whose network is switched off. So the user has to ask for such images.
+ * The images of a text that load by themselves. Loading sends the address to a server, and an agent that
+ * obeys a stranger could put anything into it. So the user has to ask for all others.
  */
-export const IsAppText = createContext(false);
+export const HarmlessImages = createContext<readonly string[]>([]);
 
 interface OutsideImageProps {
   url: string | undefined;
@@ -18,24 +18,28 @@ interface OutsideImageProps {
 
 export function OutsideImage({ url, alt, title }: OutsideImageProps) {
   const t = useT();
-  const isAppText = useContext(IsAppText);
+  const isHarmless = useContext(HarmlessImages).includes(url ?? '');
   const [isWanted, setWanted] = useState(false);
-  if (!url || !isAppText || isWanted) {
+  if (!url || isHarmless || isWanted) {
     return <img className="md-image" src={url} alt={alt} title={title} />;
   }
+  const { host = '', pathname = '', search = '' } = URL.parse(url) ?? {};
   return (
-    <Button
-      size="sm"
-      icon={ImageDown}
-      title={alt}
-      onClick={(event) => {
-        // The image may be the content of a link.
-        event.preventDefault();
-        setWanted(true);
-      }}
-    >
-      {t('messages.showImage', { host: URL.parse(url)?.host ?? '' })}
-    </Button>
+    <>
+      <Button
+        size="sm"
+        icon={ImageDown}
+        title={alt}
+        onClick={(event) => {
+          // The image may be the content of a link.
+          event.preventDefault();
+          setWanted(true);
+        }}
+      >
+        {t('messages.showImage', { host })}
+      </Button>{' '}
+      <span className="text-xs text-muted wrap-anywhere">{pathname + search}</span>
+    </>
   );
 }
 

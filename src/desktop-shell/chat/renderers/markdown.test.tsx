@@ -42,14 +42,13 @@ test('markdown is rendered, while raw HTML and unsafe URLs are not', () => {
   for (const [content, html] of cases) expect(render(content), content).toBe(html);
 });
 
-test('an image in text from an app is not loaded until the user asks for it', () => {
+test('an image whose address may give something away loads only when the user asks for it', () => {
   const message: ChatMessage = {
     id: 'm',
     role: 'assistant',
     content: '![a](https://a.example/b.png?secret)',
     timestamp: '',
   };
-  const a2aSource = { messageId: 'x', channelId: 'x', correlationId: 'x', status: 'pending' };
   const show = (shown: ChatMessage) =>
     new ChatRows()
       .update([shown], 1)
@@ -57,10 +56,12 @@ test('an image in text from an app is not loaded until the user asks for it', ()
         renderToStaticMarkup(<MessageRow row={row as MessageRowData} isStreaming={false} />),
       )
       .join('');
-  expect(show(message)).toContain('<img');
-  const card = show({ ...message, a2aSource } as ChatMessage);
-  expect(card).toContain('Show image from a.example');
-  expect(card).not.toContain('b.png');
+  expect(show({ ...message, harmlessImages: ['https://a.example/b.png?secret'] })).toContain(
+    '<img',
+  );
+  const text = show(message);
+  expect(text).toMatch(/Show image from a\.example.*b\.png\?secret/);
+  expect(text).not.toContain('<img');
   expect(withoutImages('<g><image href="https://a.example"></image></g>')).not.toContain('image');
 });
 
