@@ -15,7 +15,13 @@ export interface CommandApprovalCalls {
 
 export interface CommandApprovalPushes {
   /** Without a title, it is about a command. */
-  'command-approval:request': { reqId: string; displayLine: string; title?: string };
+  'command-approval:request': {
+    reqId: string;
+    displayLine: string;
+    title?: string;
+    /** A stranger may be behind it, so "Deny" is selected at first. */
+    isDenyFirst?: boolean;
+  };
   /** Nobody waits for the answer any more. */
   'command-approval:closed': { reqId: string };
 }

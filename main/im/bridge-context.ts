@@ -122,11 +122,11 @@ const allowed = new Set<string>();
  */
 function createQuestioner(sessionId = ''): NonNullable<RunRequest['askAtDesktop']> {
   let asksNoMore = false;
-  return async ({ title, description }) => {
+  return async ({ title, description, isDenyFirst = false }) => {
     const key = JSON.stringify([sessionId, title, description]);
     if (allowed.has(key)) return true;
     if (asksNoMore) return undefined;
-    const question = { title, displayLine: replaceInvisible(description) };
+    const question = { title, displayLine: replaceInvisible(description), isDenyFirst };
     const decision = await requestCommandApprovalFromRenderer(question);
     if (decision === 'session') allowed.add(key);
     asksNoMore = !decision || decision === 'deny';

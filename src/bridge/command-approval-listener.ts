@@ -5,7 +5,7 @@ import { useUIStore } from '../store/ui/ui-store.ts';
 
 export function initCommandApprovalListener(): void {
   const api = desktopAPI()?.commandApproval;
-  api?.onRequest?.(({ reqId, displayLine, title }) => {
+  api?.onRequest?.(({ reqId, displayLine, title, isDenyFirst }) => {
     useUIStore.getState().askInTurn({
       id: reqId,
       type: 'command-approval',
@@ -16,7 +16,7 @@ export function initCommandApprovalListener(): void {
         { id: 'once', label: t('bridge.allowOnce') },
         { id: 'deny', label: t('bridge.deny'), variant: 'danger' },
       ],
-      defaultIndex: 0,
+      defaultIndex: isDenyFirst ? 2 : 0,
       meta: { reqId },
     });
   });

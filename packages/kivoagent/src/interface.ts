@@ -92,7 +92,11 @@ export interface RunRequest {
    * For a run of a messenger, whose user may be away: asks at the desktop instead. Undefined if nobody
    * answers.
    */
-  askAtDesktop?: (question: { title: string; description: string }) => Promise<boolean | undefined>;
+  askAtDesktop?: (question: {
+    title: string;
+    description: string;
+    isDenyFirst?: boolean;
+  }) => Promise<boolean | undefined>;
   /** Nobody follows the run, so it gets no tools that ask a question. */
   isUnattended?: boolean;
   /**
