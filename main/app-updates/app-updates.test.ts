@@ -240,6 +240,23 @@ test('a merge or an import that changes the release corrects which updates are n
   expect([await poll(), subscriptions.read(appId)?.installed_version]).toEqual([[], '2.0.0']);
 });
 
+test('a withdrawn release is no longer offered, once a check or a download has found it missing', async () => {
+  const market = await startMarketplace();
+  vi.stubEnv('KIVOSTRELL_MARKETPLACE_URL', market.url);
+  const token = await market.signIn('ada');
+  await installRelease(await market.publish(token));
+  const attempts = { '1.1.0': poll, '1.2.0': () => openApp('更新') };
+  for (const [version, attempt] of Object.entries(attempts)) {
+    const { family_id } = await market.publish(token, { version });
+    await poll();
+    expect(await openApp('稍后'), version).toHaveLength(1);
+    await market.request('DELETE', `/api/marketplace/families/${family_id}`, token);
+    await attempt();
+    expect(subscriptions.read(appId)?.last_check_error, version).toMatch(/HTTP 404/);
+    expect(await openApp('更新'), version).toEqual([]);
+  }
+});
+
 test('an app in a relocated apps folder is subscribed too', async () => {
   vi.stubEnv('KIVOSTRELL_APPS_ROOT', join(userData, 'elsewhere'));
   onTestFinished(() => void vi.stubEnv('KIVOSTRELL_APPS_ROOT', undefined));

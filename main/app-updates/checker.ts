@@ -15,9 +15,10 @@ import { checkDirectoryForUpdate } from './directory-source.ts';
 import { checkGitHubForUpdate, githubPackageUrl } from './github-source.ts';
 import { readCurrentUpdateState } from './installed-release.ts';
 import { checkMarketplaceForUpdate } from './marketplace-source.ts';
-import { requireNetwork } from './source-request.ts';
+import { MissingAtSourceError, requireNetwork } from './source-request.ts';
 import {
   loadStore,
+  NOTHING_KNOWN,
   type RecordCheckResult,
   readAppUpdateState,
   recordCheck,
@@ -46,7 +47,8 @@ export async function checkAppForUpdate(
     outcome = { ok: true, checkedAt, ...snapshotOf(result) };
   } catch (error) {
     warn(error);
-    outcome = { ok: false, checkedAt, error: messageOf(error) };
+    const isWithdrawn = error instanceof MissingAtSourceError;
+    outcome = { ok: false, checkedAt, error: messageOf(error), ...(isWithdrawn && NOTHING_KNOWN) };
   }
 
   // An install during the request may have switched the app to another source or release.

@@ -19,10 +19,11 @@ import { pushToShell } from '../ipc/push.ts';
 import { trackEvent } from '../logs/analytics.ts';
 import { notifyRendererAppInstalled } from '../marketplace/install-release.ts';
 import { buildConsentHooks } from '../package-transfer/consent.ts';
-import { requireNetwork } from './source-request.ts';
+import { MissingAtSourceError, requireNetwork } from './source-request.ts';
 import { chooseStagedPath, stagePackage } from './stage-package.ts';
 import {
   deleteAppUpdateState,
+  NOTHING_KNOWN,
   readAppUpdateState,
   recordCheck,
   recordInstall,
@@ -59,7 +60,10 @@ export async function downloadAndInstallUpdate(
     return { ...result, ...(keepsOwnWork && { keeps_own_work: true }) };
   } catch (cause) {
     const failure = { ok: false, error: messageOf(cause) } as const;
-    await attempt('state write', () => recordCheck(userDataDir, app_id, { ...failure, checkedAt }));
+    const withdrawn = cause instanceof MissingAtSourceError ? NOTHING_KNOWN : {};
+    await attempt('state write', () =>
+      recordCheck(userDataDir, app_id, { ...failure, checkedAt, ...withdrawn }),
+    );
     return { ...failure, app_id };
   } finally {
     pushToShell('app-update:progress', { app_id, step: 'ended' });

@@ -4,7 +4,7 @@ import type {
 } from '../../contracts/install/update-state.ts';
 import { joinMarketplaceUrl } from '../../contracts/marketplace/marketplace-url.ts';
 import { isRecord, isText, textOrUndefined } from '../../contracts/records.ts';
-import { requestFromSource } from './source-request.ts';
+import { MissingAtSourceError, requestFromSource } from './source-request.ts';
 
 export async function checkMarketplaceForUpdate(
   { base_url, variant_id, release_id }: MarketplaceUpdateSource,
@@ -13,7 +13,9 @@ export async function checkMarketplaceForUpdate(
   const [variant, installed] = [variant_id, release_id].map(encodeURIComponent);
   const path = `/api/marketplace/variants/${variant}/latest?installed_release_id=${installed}`;
   const reply = await requestFromSource(joinMarketplaceUrl(base_url, path), async (response) => {
-    if (!response.ok) throw new Error(`marketplace returned HTTP ${response.status}`);
+    const problem = `marketplace returned HTTP ${response.status}`;
+    if (response.status === 404) throw new MissingAtSourceError(problem);
+    if (!response.ok) throw new Error(problem);
     return (await response.json()) as unknown;
   });
   if (!isRecord(reply) || reply.ok !== true) throw new Error('marketplace returned ok=false');

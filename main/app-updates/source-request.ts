@@ -7,6 +7,9 @@ import { isSameService, loadConfig } from '../marketplace/config.ts';
 const FETCH_TIMEOUT_MS = 15_000;
 const MAX_TEXT_BYTES = 16 * 2 ** 20;
 
+/** The source doesn't have the thing, or no longer. */
+export class MissingAtSourceError extends Error {}
+
 interface SourceRequest {
   headers?: Record<string, string>;
   /** Covers the connection and all of `read`. */

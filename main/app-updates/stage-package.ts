@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path';
 import type { UpdateSource } from '../../contracts/install/update-state.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { githubHeaders } from './github-source.ts';
-import { requestFromSource } from './source-request.ts';
+import { MissingAtSourceError, requestFromSource } from './source-request.ts';
 import { STAGING_SUBDIR, sanitizeKey } from './update-store.ts';
 
 const DOWNLOAD_TIMEOUT_MS = 60_000;
@@ -34,7 +34,10 @@ export async function stagePackage(
     for await (const chunk of createReadStream(stagedPath)) hash.update(chunk);
     return hash.digest('hex');
   } catch (error) {
-    throw new Error(`${type === 'directory' ? 'copy' : 'download'} failed: ${messageOf(error)}`);
+    const problem = `${type === 'directory' ? 'copy' : 'download'} failed: ${messageOf(error)}`;
+    // Only the marketplace withdraws releases. A repository may just be between two commits.
+    const isWithdrawn = type === 'marketplace' && error instanceof MissingAtSourceError;
+    throw isWithdrawn ? new MissingAtSourceError(problem) : new Error(problem);
   }
 }
 
@@ -53,7 +56,9 @@ async function downloadArtifact(
 ) {
   const save = async (response: Response) => {
     const { ok, status, statusText } = response;
-    if (!ok) throw new Error(`HTTP ${status} ${statusText}`.trim());
+    const problem = `HTTP ${status} ${statusText}`.trim();
+    if (status === 404) throw new MissingAtSourceError(problem);
+    if (!ok) throw new Error(problem);
     await writeFile(stagedPath, countBytes(response, onPercent));
   };
   const request = { headers, timeoutMs: DOWNLOAD_TIMEOUT_MS, activity: 'download' } as const;

@@ -27,17 +27,22 @@ type Snapshot = Pick<AppUpdateState, keyof AppUpdateState & `latest_known_${stri
 
 export type RecordCheckResult =
   | ({ ok: true; checkedAt: string } & Partial<Snapshot>)
-  | { ok: false; checkedAt: string; error: string };
+  | ({ ok: false; checkedAt: string; error: string } & Partial<Snapshot>);
 
-const UNCHECKED = {
-  last_checked_at: null,
-  skipped_version: null,
-  last_check_error: null,
+/** Withdraws the version that the last successful check has found. */
+export const NOTHING_KNOWN = {
   latest_known_version: null,
   latest_known_changelog: null,
   latest_known_sha256: null,
   latest_known_app_id: null,
   latest_known_release_id: null,
+};
+
+const UNCHECKED = {
+  last_checked_at: null,
+  skipped_version: null,
+  last_check_error: null,
+  ...NOTHING_KNOWN,
 };
 
 /** Never throws: a file that is missing, unreadable or damaged reads as empty. */
@@ -84,13 +89,11 @@ export function recordInstallFromDir(userDataDir: string, appId: string, appDir:
   return record !== undefined;
 }
 
-/** A failure keeps what the last successful check has found. */
+/** What the result doesn't name stays as the last successful check has found it. */
 export function recordCheck(userDataDir: string, appId: string, result: RecordCheckResult): void {
-  const { ok, checkedAt, ...snapshot } = result;
-  const outcome = result.ok
-    ? { ...snapshot, last_check_error: null }
-    : { last_check_error: result.error };
-  patchRecord(userDataDir, appId, { ...outcome, last_checked_at: checkedAt });
+  const { ok: _, error, checkedAt, ...snapshot } = { error: null, ...result };
+  const outcome = { last_check_error: error, last_checked_at: checkedAt };
+  patchRecord(userDataDir, appId, { ...snapshot, ...outcome });
 }
 
 export function recordSkip(userDataDir: string, appId: string, skippedVersion: string): void {
