@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { findBrowser } from '@kivostrell/desktop-runtime/browser/find-browser';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AppSurfaceState } from '../../contracts/ipc/app-view.ts';
@@ -41,8 +42,8 @@ afterAll(async () => {
 const kindOf = async (appId: string) =>
   ((await desktop.call('appViewGetSurfaceState', appId)) as AppSurfaceState).location.kind;
 
-test('above the budget the view hidden longest is hibernated, and keeps its thumbnail', async () => {
-  const appIds = Array.from({ length: 9 }, (_, index) => `app.local.n${index}`);
+test('hidden apps stay, however many there are', async () => {
+  const appIds = Array.from({ length: 12 }, (_, index) => `app.local.n${index}`);
   const hasThumbnail = () => existsSync(join(desktop.userData, 'wcv-thumb', 'app.local.n0.jpg'));
   for (const appId of appIds) {
     writeApp(desktop, appId, { 'index.html': counter });
@@ -51,10 +52,12 @@ test('above the budget the view hidden longest is hibernated, and keeps its thum
     await desktop.call('appViewWaitForPaint', appId, 10_000);
     await expect.poll(hasThumbnail).toBe(true);
   }
-  await expect
-    .poll(() => Promise.all(appIds.map(kindOf)))
-    .toEqual(['hibernated', ...Array(7).fill('suspended'), 'main-slot']);
-  expect(hasThumbnail()).toBe(true);
+  const passMs = 5_000;
+  await sleep(2 * passMs);
+  expect(await Promise.all(appIds.map(kindOf))).toEqual([
+    ...Array(11).fill('suspended'),
+    'main-slot',
+  ]);
   for (const appId of appIds) await desktop.call('appViewDestroy', appId);
 });
 
@@ -75,6 +78,7 @@ test('when memory runs short a hidden app gives its share back, but no typed tex
   await openWorkingApp('app.local.recorder', record, ['microphone']);
   await openWorkingApp('app.local.player', play, []);
   await openWorkingApp('app.local.asking', ask, ['network', 'local_network']);
+  await openWorkingApp('app.local.alarm', 'setTimeout(alert, 1e7)', []);
   const info = { name: 'info', kind: 'read', mcp_instruction: 'Tells about the server.' };
   const page = '<textarea></textarea><script>var kept = new Uint8Array(3e8).fill(1)</script>';
   await installApp(desktop, {
@@ -93,6 +97,11 @@ test('when memory runs short a hidden app gives its share back, but no typed tex
   writeFileSync(shortageFile, '');
   await expect.poll(() => kindOf(hog)).toBe('hibernated');
   await expect.poll(() => hogPage.isClosed()).toBe(true);
+  // That was not enough.
+  await expect.poll(() => kindOf('app.local.alarm')).toBe('hibernated');
+  const ended = desktop.log('wcv-recovery.jsonl').match(/(?<="wcv_hibernated".*"appId":")[^"]+/g);
+  expect(ended).toEqual([hog, 'app.local.alarm']);
+  expect(JSON.stringify(await desktop.asked())).toContain('app.local.alarm was closed');
   for (const appId of ['app.local.recorder', 'app.local.player', 'app.local.asking']) {
     expect(await kindOf(appId), appId).toBe('suspended');
   }

@@ -27,7 +27,7 @@ const desktopHost: GpuHealthHost = {
   },
   countRegions: countGpuRegions,
   hibernate: async () =>
-    getAppViewManager()?.hibernation.runLifecycleMaintenance('gpu-pressure', 'memory') ?? [],
+    getAppViewManager()?.hibernation.runLifecycleMaintenance('gpu-pressure', true) ?? [],
   rebuildViews: (reason) => getAppViewManager()?.handleGpuProcessLoss(reason),
   log: logDiagnostic,
 };

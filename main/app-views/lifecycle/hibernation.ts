@@ -1,31 +1,28 @@
 // Frees the processes of hidden apps. A hibernated app has no view. Its next load starts it afresh,
 // with what the user had typed.
 import { messageOf } from '../../../contracts/message-of.ts';
+import { nameOfApp } from '../../app-home/app-name.ts';
+import { getDesktop } from '../../core/desktop.ts';
+import { readMainWindowLocale } from '../../core/page-locale.ts';
 import type { ViewCompanion } from '../companion.ts';
 import { logDiagnostic } from '../journal.ts';
 import { readKeptState } from '../loading/kept-state.ts';
 import type { KivoAppViewManager } from '../manager.ts';
+import { showApp } from '../show-app.ts';
 import type { AppViewEntry } from '../view-entry.ts';
 import { selectWcvHibernationCandidates, type WcvLifecycleItem } from './hibernation-rules.ts';
+import { isPageAtWork } from './page-work.ts';
 import { type PressureSignal, WcvPressureMonitor } from './pressure-monitor.ts';
 
-const MAX_LIVE_VIEWS = 8;
-const GRACE_MS = 5_000;
-const BUDGET_CHECK_MS = 5_000;
-
-/** How long a hidden app may keep its view, by what is scarce. Hibernation costs its script state. */
-const idleLimitsMs = {
-  views: Number.POSITIVE_INFINITY,
-  // An idle page uses none, and one that runs a timer must go on.
-  processor: Number.POSITIVE_INFINITY,
-  memory: 30_000,
-};
+const CHECK_MS = 5_000;
+/** How long a hidden app keeps its view while memory is scarce. Hibernation costs its script state. */
+const IDLE_LIMIT_MS = 30_000;
 
 export class Hibernation {
   readonly #manager: KivoAppViewManager;
   readonly #pressure = new WcvPressureMonitor((signals) => this.#handlePressure(signals));
   readonly #wokenPages = new WeakSet<AppViewEntry>();
-  #budgetTimer: NodeJS.Timeout | undefined;
+  #timer: NodeJS.Timeout | undefined;
 
   constructor(manager: KivoAppViewManager) {
     this.#manager = manager;
@@ -34,38 +31,37 @@ export class Hibernation {
   /** Called for each new view. Resources are watched only while there is one. */
   startLifecycleMonitor(): ViewCompanion {
     this.#pressure.start();
-    this.#budgetTimer ??= setInterval(
-      () => void this.#tryPass('timer', 'views'),
-      BUDGET_CHECK_MS,
-    ).unref();
+    this.#timer ??= setInterval(() => void this.#tryPass('timer', false), CHECK_MS).unref();
     return {
       dispose: () => {
         if (this.#manager.listViews().length > 0) return;
         this.#pressure.stop();
-        clearInterval(this.#budgetTimer);
-        this.#budgetTimer = undefined;
+        clearInterval(this.#timer);
+        this.#timer = undefined;
       },
     };
   }
 
   /**
    * For a page that was loaded only to do background work. It goes once that is done, unless the user
-   * has opened it, and never takes the place of one that the user has left open.
+   * has opened it.
    */
   endAfterWork(entry: AppViewEntry): void {
     this.#wokenPages.add(entry);
   }
 
-  /** Returns the apps that it hibernated. */
-  async runLifecycleMaintenance(
-    source: string,
-    scarce: keyof typeof idleLimitsMs,
-  ): Promise<string[]> {
+  /** Returns the apps that it hibernated. Only scarce memory ends what the user has left open. */
+  async runLifecycleMaintenance(source: string, isMemoryScarce: boolean): Promise<string[]> {
     const manager = this.#manager;
-    const entries = this.#selectApps(scarce).flatMap((appId) => manager.getViewEntry(appId) ?? []);
+    const working = isMemoryScarce ? await this.#findPagesAtWork() : new Set<string>();
+    const select = () => [
+      ...this.#listFinishedWakes(),
+      ...(isMemoryScarce ? this.#chooseHidden(working) : []),
+    ];
+    const entries = select().flatMap((appId) => manager.getViewEntry(appId) ?? []);
     const states = await Promise.all(entries.map(readKeptState));
     // The user may have returned to an app meanwhile.
-    const stillIdle = this.#selectApps(scarce);
+    const stillIdle = select();
     const hibernated = entries.filter(
       (entry) => manager.isCurrent(entry) && stillIdle.includes(entry.appId),
     );
@@ -75,41 +71,78 @@ export class Hibernation {
       manager.destroyView(appId, { kind: 'hibernated', hibernatedAt: Date.now() });
       if (state) manager.loader.keptStates.set(appId, state);
       logDiagnostic('wcv_hibernated', { appId, source });
+      if (working.has(appId)) void reportInterruption(appId);
     }
     return hibernated.map(({ appId }) => appId);
   }
 
-  #selectApps(scarce: keyof typeof idleLimitsMs): string[] {
+  /** A page at work goes only when no other is left, and each pass sees whether one was enough. */
+  #chooseHidden(working: ReadonlySet<string>): string[] {
+    return this.#listHidden(0, working).length > 0
+      ? this.#listHidden(IDLE_LIMIT_MS, working)
+      : this.#listHidden(IDLE_LIMIT_MS).slice(0, 1);
+  }
+
+  async #findPagesAtWork(): Promise<Set<string>> {
+    const entries = this.#listHidden(0).flatMap((appId) => this.#manager.getViewEntry(appId) ?? []);
+    const areAtWork = await Promise.all(entries.map(({ page }) => isPageAtWork(page)));
+    return new Set(entries.filter((_, index) => areAtWork[index]).map(({ appId }) => appId));
+  }
+
+  #listFinishedWakes(): string[] {
     const manager = this.#manager;
-    const woken: string[] = [];
-    const items: WcvLifecycleItem[] = [];
-    for (const { appId, location } of manager.surfaces.listSurfaceStates()) {
-      const entry = manager.getViewEntry(appId);
-      const isWoken = entry && location.kind === 'headless' && this.#wokenPages.has(entry);
-      if (!isWoken) items.push({ appId, location, hasView: entry !== undefined });
-      else if (!manager.isBusy(appId)) woken.push(appId);
-    }
-    const others = selectWcvHibernationCandidates(items, {
-      now: Date.now(),
-      hibernateAfterMs: idleLimitsMs[scarce],
-      budgetHibernateAfterMs: GRACE_MS,
-      maxLiveViews: MAX_LIVE_VIEWS,
-      exemptAppIds: new Set(items.map(({ appId }) => appId).filter((id) => manager.isBusy(id))),
+    return manager.listViews().flatMap((entry) => {
+      const { appId } = entry;
+      const isHeadless = manager.surfaces.locationOf(appId)?.kind === 'headless';
+      return isHeadless && this.#wokenPages.has(entry) && !manager.isBusy(appId) ? [appId] : [];
     });
-    return [...woken, ...others];
+  }
+
+  /** The longest hidden first. */
+  #listHidden(hibernateAfterMs: number, exempt?: ReadonlySet<string>): string[] {
+    const manager = this.#manager;
+    const items: WcvLifecycleItem[] = manager.surfaces
+      .listSurfaceStates()
+      .map(({ appId, location }) => ({ appId, location, hasView: !!manager.getViewEntry(appId) }));
+    const ids = items.map(({ appId }) => appId);
+    return selectWcvHibernationCandidates(items, {
+      now: Date.now(),
+      hibernateAfterMs,
+      maxLiveViews: Number.POSITIVE_INFINITY,
+      exemptAppIds: new Set(ids.filter((id) => exempt?.has(id) || manager.isBusy(id))),
+    });
   }
 
   #handlePressure(signals: PressureSignal[]): void {
     logDiagnostic('wcv_pressure_detected', { signals });
-    const isMemoryLow = signals.some(({ kind }) => kind === 'memory');
-    void this.#tryPass('pressure', isMemoryLow ? 'memory' : 'processor');
+    void this.#tryPass(
+      'pressure',
+      signals.some(({ kind }) => kind === 'memory'),
+    );
   }
 
-  async #tryPass(source: string, scarce: keyof typeof idleLimitsMs): Promise<void> {
+  async #tryPass(source: string, isMemoryScarce: boolean): Promise<void> {
     try {
-      await this.runLifecycleMaintenance(source, scarce);
+      await this.runLifecycleMaintenance(source, isMemoryScarce);
     } catch (error) {
       logDiagnostic('wcv_lifecycle_pass_error', { source, error: messageOf(error) });
     }
   }
+}
+
+const interruptionTexts = {
+  en: (name: string) => ({
+    title: `${name} was closed`,
+    body: 'Memory ran out while it was still at work. Open it again to go on.',
+  }),
+  zh: (name: string) => ({
+    title: `${name} 已被关闭`,
+    body: '它仍在运行，但内存不足。重新打开即可继续。',
+  }),
+};
+
+async function reportInterruption(appId: string): Promise<void> {
+  const locale = await readMainWindowLocale();
+  const onClick = () => void showApp(appId).catch(() => {});
+  getDesktop().notify({ ...interruptionTexts[locale](nameOfApp(appId, locale)), onClick });
 }

@@ -37,6 +37,7 @@ import { normalizeCapabilities, partitionIdOf } from '../app-manifest.ts';
 import { notifyCompanions } from '../companion.ts';
 import { readFramedState } from '../framed-pages.ts';
 import { paintHeartbeatBridge } from '../health/paint-heartbeat.ts';
+import { pageWorkBridge } from '../lifecycle/page-work.ts';
 import type { KivoAppViewManager } from '../manager.ts';
 import { errorReporterBridge } from '../page/error-reporter.ts';
 import { buildTrialGuards } from '../page/trial-guards.ts';
@@ -332,7 +333,7 @@ export class AppLoader {
 
     const kind = manager.surfaces.locationOf(appId)?.kind;
     manager.discardView(appId);
-    const allBridges = [paintHeartbeatBridge, errorReporterBridge, ...bridges];
+    const allBridges = [pageWorkBridge, paintHeartbeatBridge, errorReporterBridge, ...bridges];
     const entry = manager.createView(appId, session, allBridges, dataId);
     entry.page.nameDialogs(() => nameOfApp(appId, manager.contexts.get(appId).locale));
     if (kind === 'main-slot') manager.surfaces.showView(appId);

@@ -5,8 +5,10 @@ import { isAddressOfApp } from '../../app-content/address.ts';
 import { networkRightsOf } from '../../app-content/network-policy.ts';
 import { resolveServedFolder } from '../../app-content/served-folder.ts';
 import { getDesktop } from '../../core/desktop.ts';
+import { readMainWindowLocale } from '../../core/page-locale.ts';
 import { appendSandboxRuntimeTrace } from '../../logs/sandbox-trace.ts';
 import { hideTypedPasswords } from '../../logs/typed-passwords.ts';
+import { findDialogWindow } from '../dialog-window.ts';
 import type { AppViewEntry } from '../view-entry.ts';
 
 const CSP_TAG = 'Content Security Policy';
@@ -84,7 +86,27 @@ export function openOutside(appId: string, url: string, reason: string): void {
   }
   getDesktop()
     .openExternal(url)
-    .catch((error) =>
-      console.warn(`[KivoAppView] ${reason} from ${appId} did not open:`, error.message),
-    );
+    .catch((error) => {
+      console.warn(`[KivoAppView] ${reason} from ${appId} did not open:`, error.message);
+      return reportUnopened(appId, url);
+    })
+    .catch(() => {});
+}
+
+const unopenedTexts = {
+  en: 'No program on this computer has opened this link',
+  zh: '这台电脑上没有程序能打开此链接',
+};
+let isReporting = false;
+
+/** The user can still call the number, or write to the address. */
+async function reportUnopened(appId: string, url: string): Promise<void> {
+  if (isReporting) return;
+  isReporting = true;
+  const message = unopenedTexts[await readMainWindowLocale()];
+  await getDesktop()
+    .dialogs.message({ message, detail: url.slice(0, 500) }, findDialogWindow(appId))
+    .finally(() => {
+      isReporting = false;
+    });
 }
