@@ -7,9 +7,12 @@ export class Workspace {
   readonly root: string;
   /** Folders outside the workspace that may be read. */
   readonly extraFolders: string[];
+  /** Holds the guides. */
+  readonly #programRoot: string;
 
-  constructor(root: string, additionalDirectories: string[] = []) {
+  constructor(root: string, additionalDirectories: string[] = [], programRoot = root) {
     this.root = resolveRealPath(resolve(root));
+    this.#programRoot = programRoot;
     this.extraFolders = additionalDirectories
       .map((folder) => resolve(root, folder))
       .filter((folder) => !isReallyWithin(this.root, folder));
@@ -22,6 +25,13 @@ export class Workspace {
       return absolute;
     }
     throw new Error(`Refused: ${path} is outside the workspace.`);
+  }
+
+  /** Whether it is a file of the user's that has nothing to do with the app. */
+  isPrivate(path: string): boolean {
+    return ![this.root, this.#programRoot].some((root) =>
+      isReallyWithin(root, this.#resolve(path)),
+    );
   }
 
   /** The absolute path, if it may be created, changed or removed. */

@@ -1,3 +1,4 @@
+import { noting } from '../known-files.ts';
 import type { AgentOptions } from '../options.ts';
 import { bashTool } from './bash.ts';
 import {
@@ -37,7 +38,7 @@ export function selectTools(
   const offered = [...builtIn, ...mcpTools]
     .filter((tool) => !allowedTools || isListed(tool, allowedTools))
     .filter((tool) => !isListed(tool, disallowedTools));
-  return new Map(offered.map((tool) => [tool.definition.name, tool]));
+  return new Map(offered.map((tool) => [tool.definition.name, noting(tool)]));
 }
 
 const isListed = ({ definition: { name } }: AgentTool, list: string[]) =>
