@@ -25,7 +25,7 @@ import { parseSelectedElementUpdateMessage } from './delivery/element-update.ts'
 import { notifyAndRefresh } from './install-notice.ts';
 import { engineMarker } from './markers.ts';
 import { runs } from './run-dispatch.ts';
-import { isFromUser, type PendingRun } from './run-types.ts';
+import { type ChatPlace, isFromUser, type PendingRun } from './run-types.ts';
 
 /** The work that a user asked for. It outlives its run while repair runs complete it. */
 interface Order {
@@ -34,6 +34,8 @@ interface Order {
   runId: string;
   /** The chat that it came from. Repair runs speak in the app's own chat. */
   agentId: string;
+  /** The app whose chat that is. */
+  chatAppId: string;
   /** False for a repair that the desktop began by itself. */
   isFromUser: boolean;
   /** The app as it was before; undefined for a new one. */
@@ -52,6 +54,11 @@ const progress = () => useBuildProgress.getState();
 /** Whether the run was sent to repair a delivery, which must then be checked again in any case. */
 export const isDeliveryRepair = ({ appId, source }: PendingRun) =>
   source === 'feedback' && ordersInRepair.has(appId);
+
+export function findOrderingChat(appId: string): ChatPlace | undefined {
+  const order = ordersInRepair.get(appId);
+  return order && { appId: order.chatAppId, agentId: order.agentId };
+}
 
 /** Never throws. */
 export async function handleKivoAgentAppReady(
@@ -90,6 +97,7 @@ function takeOrder(run: PendingRun, appId: string, marker: ReadyMarker): Order {
     appId,
     runId,
     agentId,
+    chatAppId: run.appId,
     isFromUser: isFromUser(run),
     previous: findInstalledApp(appId),
     change,

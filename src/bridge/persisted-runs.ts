@@ -40,6 +40,7 @@ export function readPersistedRuns(): PersistedRuns | undefined {
 }
 
 export function withoutMessage(run: PendingRun): PendingRun {
-  const { runId, appId, op, agentId, source, isAnswer } = run;
-  return { runId, appId, op, agentId, source, ...(isAnswer && { isAnswer }), message: '' };
+  const { runId, appId, op, agentId, source, isAnswer, orderedIn } = run;
+  const kept = { runId, appId, op, agentId, source, message: '' };
+  return { ...kept, ...(isAnswer && { isAnswer }), ...(orderedIn && { orderedIn }) };
 }

@@ -8,7 +8,7 @@ import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
 import { readLastAnswer } from '../store/sessions/session-store.ts';
 import { t } from '../store/translate.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
-import { abandonRepair, cancelRepairs, isDeliveryRepair } from './app-ready.ts';
+import { abandonRepair, cancelRepairs, findOrderingChat, isDeliveryRepair } from './app-ready.ts';
 import { failBuild } from './build-end.ts';
 import { BuildTracking, dropBuildSession, openBuildSession } from './delivery/build-tracking.ts';
 import { requestAbort, requestRun } from './engine-runs.ts';
@@ -22,6 +22,7 @@ import { offerResume } from './resume-offer.ts';
 import { statusInSilence } from './run-status.ts';
 import { CHAT_RUN_STALL_MS, RunTimers } from './run-timers.ts';
 import {
+  type ChatPlace,
   type CurrentRun,
   isBuildRun,
   type PendingRun,
@@ -113,7 +114,7 @@ export class RunDispatcher {
   }
 
   /** Also asks whether to resume the run, unless another one follows. */
-  finishInterrupted({ appId, agentId }: CurrentRun): void {
+  finishInterrupted({ appId, agentId }: ChatPlace): void {
     // Saved in one step with the end of the run: a program that quits may close the page right after.
     set({ resumableAppId: appId });
     if (!this.finish()) offerResume(appId, agentId);
@@ -179,7 +180,8 @@ export class RunDispatcher {
   }
 
   private async dispatchRepair(request: RunRequest): Promise<void> {
-    const { queued } = await this.dispatch(request);
+    const orderedIn = findOrderingChat(request.appId);
+    const { queued } = await this.dispatch({ ...request, orderedIn });
     if (queued || get().sending) return;
     // A refused repair never finishes, so what waits for its end has to go on here.
     abandonRepair(request.appId);
@@ -296,12 +298,14 @@ export class RunDispatcher {
 
   /** The run ended with the previous process. Its partial answer is in the engine's transcript. */
   private async finishLostRun(run: CurrentRun): Promise<void> {
-    const { runId, appId, agentId } = run;
+    const { runId, appId, agentId, source, orderedIn } = run;
     await startEngine();
     if (this.isAbandoned(runId)) return;
     renderFinalText(agentId, await readLastAnswer(appId, agentId).catch(() => ''));
     chat().finishAllRunningActivities(agentId, 'cancelled');
-    this.finishInterrupted(run);
+    // Nobody has asked for a run that the desktop began by itself, nor sees its chat.
+    if (source === 'feedback' && !orderedIn) this.finish();
+    else this.finishInterrupted(orderedIn ?? run);
   }
 
   private stopStalled({ runId, agentId }: PendingRun): void {

@@ -25,6 +25,14 @@ export interface RunRequest {
   isAnswer?: boolean;
   /** Continues an interrupted run, whose unfinished changes are then put back. */
   isResume?: boolean;
+  /** For a repair: where the user has asked for what it completes. */
+  orderedIn?: ChatPlace | undefined;
+}
+
+/** An app's own chat, or the main one. */
+export interface ChatPlace {
+  appId: string;
+  agentId: string;
 }
 
 export interface PendingRun {
@@ -36,6 +44,7 @@ export interface PendingRun {
   source: RunSource;
   isAnswer?: boolean;
   isResume?: boolean;
+  orderedIn?: ChatPlace;
   runContext?: unknown;
   holdsAppText?: boolean;
 }
@@ -72,6 +81,7 @@ export function toPendingRun({
   holdsAppText,
   isAnswer,
   isResume,
+  orderedIn,
 }: RunRequest): PendingRun {
   return {
     runId: newRunId(),
@@ -82,6 +92,7 @@ export function toPendingRun({
     source: source ?? 'system',
     ...(isAnswer && { isAnswer }),
     ...(isResume && { isResume }),
+    ...(orderedIn && { orderedIn }),
     ...(runContext !== undefined && { runContext }),
     ...((holdsAppText || source === 'feedback' || source === 'probe') && { holdsAppText: true }),
   };
