@@ -62,18 +62,19 @@ const noIdentity = {
 export function loadConfig(): MarketplaceConfig {
   const stored = readStateFile(marketplaceFile(CONFIG_FILE), isRecord) ?? {};
   const base_url = resolveStoredBaseUrl(textOf(stored.base_url));
-  const plainToken = textOf(stored.bearer_token);
+  const keptToken = readToken(tokenKey(base_url));
+  const formerToken =
+    textOf(stored.bearer_token) || (keptToken ? '' : readToken(formerTokenKey(base_url)));
   const config = {
     base_url,
-    bearer_token:
-      plainToken || (readAppSecret(getSecretRoot(), SECRET_OWNER, tokenKey(base_url)) ?? ''),
+    bearer_token: formerToken || keptToken,
     user_display_name: textOf(stored.user_display_name),
     username: textOf(stored.username) || textOf(stored.user_id),
     email: textOf(stored.email),
     ...(typeof stored.phone === 'string' && { phone: stored.phone }),
     phone_masked: textOf(stored.phone_masked),
   };
-  if (plainToken) moveTokenToSecretStore(config);
+  if (formerToken) moveTokenToSecretStore(config);
   return config;
 }
 
@@ -170,15 +171,25 @@ function moveTokenToSecretStore(config: MarketplaceConfig): void {
   }
 }
 
+const readToken = (key: string) => readAppSecret(getSecretRoot(), SECRET_OWNER, key) ?? '';
+
 function storeToken(baseUrl: string, token: string): void {
   if (token) writeAppSecret(getSecretRoot(), SECRET_OWNER, tokenKey(baseUrl), token);
   else deleteAppSecret(getSecretRoot(), SECRET_OWNER, tokenKey(baseUrl));
+  deleteAppSecret(getSecretRoot(), SECRET_OWNER, formerTokenKey(baseUrl));
 }
 
-/** All profiles share the secret store, and a token must only ever reach the origin that issued it. */
-function tokenKey(baseUrl: string): string {
-  return `token-${sha256(`${getUserDataDir()}|${originOf(baseUrl)}`).slice(0, 32)}`;
-}
+/**
+ * All profiles share the secret store, and a token must only ever reach the origin that issued it. The
+ * device id lies in the profile, so it stays the same when that moves to another folder or computer.
+ */
+const tokenKey = (baseUrl: string) => nameToken(getDeviceId(), baseUrl);
+
+/** Earlier versions told the profiles apart by their folders. */
+const formerTokenKey = (baseUrl: string) => nameToken(getUserDataDir(), baseUrl);
+
+const nameToken = (profile: string, baseUrl: string) =>
+  `token-${sha256(`${profile}|${originOf(baseUrl)}`).slice(0, 32)}`;
 
 function getDefaultBaseUrl(): string {
   const fallback = process.env.NODE_ENV === 'development' ? DEV_API_URL : '';
