@@ -108,7 +108,6 @@ export const loadSteps: readonly Row[] = [
   { name: 'browser tabs', start: browserHost.start },
   { name: 'processes of apps', start: hostProcess.start },
   { name: 'devices of apps', start: device.start },
-  { name: 'local variants', start: appIndex.registerLocalVariantIPC },
   { name: 'analytics and diagnostic upload', start: logs.startAnalytics, stop: 'analytics' },
   { name: 'debug API', start: debug.start },
   { name: 'app probe', start: appProbe.start },

@@ -47,7 +47,7 @@ export function requestFor(bytes: Uint8Array, more: Partial<InstallRequest> = {}
   const artifactPath = join(getUserDataDir(), 'downloads', `${randomUUID()}.kivo`);
   writeFiles('', { [artifactPath]: bytes });
   const checksum = `sha256:${sha256(bytes)}`;
-  return { operation: 'manual-import', artifactPath, checksum, name: 'Sample', ...more };
+  return { origin: 'import', artifactPath, checksum, name: 'Sample', ...more };
 }
 
 export function writeFiles(folder: string, files: Files): void {

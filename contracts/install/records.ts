@@ -29,6 +29,8 @@ export interface PackageTool {
 
 export interface StagedPackage {
   app_id: string;
+  /** The id in the package's manifest, if the app gets another one. */
+  declared_id?: string | undefined;
   app_version: string;
   name: string;
   description: string;
@@ -36,7 +38,7 @@ export interface StagedPackage {
   /** The exported tools, not the manifest's capability names. */
   capabilities: PackageTool[];
   registry_rev: number;
-  /** Names the app's family. Missing on either side counts as the same family. */
+  /** Names the app's family. */
   lineage?: string | undefined;
   stagingDir: string;
 }

@@ -2,7 +2,7 @@
 import type { PackageTool } from '../install/records.ts';
 import type { Failure } from './index.ts';
 import type { IpcEnvelope } from './mcp-envelope.ts';
-import { call, on, send } from './rows.ts';
+import { call, on } from './rows.ts';
 
 type JsonRecord = Record<string, unknown>;
 
@@ -103,11 +103,6 @@ export interface AppsIndexCalls {
   'mcp:apps:get': (request: { app_id: string }) => ShadowRegistryEntry | null;
 }
 
-export interface AppsIndexSends {
-  /** Reports a variant id that was generated on this device. */
-  'variant:register': (variantId: string) => void;
-}
-
 export interface AppsIndexPushes {
   /** Only for an app's first install, not for an upgrade. */
   'mcp:event:app:installed': AppInstalledEvent;
@@ -117,7 +112,6 @@ export interface AppsIndexPushes {
 
 declare module './index.ts' {
   interface Calls extends AppsIndexCalls {}
-  interface Sends extends AppsIndexSends {}
   interface Pushes extends AppsIndexPushes {}
 }
 
@@ -125,5 +119,4 @@ export const appsIndexApi = {
   appsIndexList: call('apps-index:list'),
   kivoagentRefreshAppFromDisk: call('kivoagent:refresh-app-from-disk'),
   onMcpAppInstalled: on('mcp:event:app:installed'),
-  variantRegister: send('variant:register'),
 };

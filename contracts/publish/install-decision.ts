@@ -29,12 +29,8 @@ export function decideInstallAction(
 ): InstallActionDecision {
   if (!installed || installed.id !== incoming.id) return { action: 'install_new' };
   if (installed.lineage !== incoming.lineage) {
-    const source = incoming.lineage.slice(0, 8);
-    return {
-      action: 'coexist',
-      suffix: { en: ` (from ${source})`, zh: `（来源 ${source}）` },
-      new_app_id: coexistingId(incoming),
-    };
+    const suffix = coexistingSuffix(incoming.lineage);
+    return { action: 'coexist', suffix, new_app_id: coexistingId(incoming) };
   }
   const [from, to] = [installed.version, incoming.version];
   const order = semver.compare(readVersion(to), readVersion(from));
@@ -54,6 +50,12 @@ export const comparableNames = (...names: unknown[]): string[] =>
     .flatMap((name) => (isRecord(name) ? Object.values(name) : [name]))
     .filter(isText)
     .map((name) => name.trim().toLowerCase());
+
+/** Tells an app from one of the same name that comes from somebody else. */
+export function coexistingSuffix(lineage: string): Record<Locale, string> {
+  const source = lineage.slice(0, 8);
+  return { en: ` (from ${source})`, zh: `（来源 ${source}）` };
+}
 
 /** The id plus a hash of the whole lineage, so that two unrelated apps never collide. */
 export function coexistingId({ id, lineage }: Omit<InstallIdentity, 'version'>): string {

@@ -111,12 +111,12 @@ async function installRelease(): Promise<void> {
     void callAsShell('kivo:install:consent-reply', requestId, true);
   setMainWindow({ page: { on: () => () => {}, sendToAllFrames } } as never);
   onTestFinished(() => setMainWindow({ isDestroyed: true } as never));
-  for (const [operation, version] of [
+  for (const [origin, version] of [
     ['marketplace', '1.0.0'],
     ['update', '2.0.0'],
   ] as const) {
     const hooks = buildConsentHooks('marketplace');
-    const request = requestFor(zipOf(hostileFiles(version)), { operation, hooks });
+    const request = requestFor(zipOf(hostileFiles(version)), { origin, hooks });
     expect(await installService.installArtifact(request)).toMatchObject({ ok: true });
   }
 }
@@ -158,7 +158,7 @@ const ways: [string, questions: number, put: () => Promise<unknown>][] = [
     1,
     () => {
       const manifest = JSON.parse(`${hostileFiles()['manifest.json']}`);
-      return installService.installLegacy({ html: '', manifest });
+      return installService.installLegacy({ html: '', manifest }, 'import');
     },
   ],
 ];

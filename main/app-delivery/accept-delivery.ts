@@ -8,6 +8,8 @@ import { listChangedJourneys } from '../../contracts/self-test/changed-journeys.
 import { hashAuthoredFiles } from '../app-branch/hash.ts';
 import { readAppRevFast, resolveAppDir } from '../app-home/app-paths.ts';
 import { hasAgentWork } from '../app-home/app-work.ts';
+import { withContainerLock } from '../app-home/container-lock.ts';
+import { continueLineage } from '../app-index/lineage.ts';
 import { acceptBranch, previewBranch } from '../app-lifecycle/accept-branch.ts';
 import {
   findVersionBefore,
@@ -25,6 +27,7 @@ import { settleFindings } from './test-delivery.ts';
 
 export function registerDeliveryIPC(): void {
   handle('app-delivery:check', async (appId, round, runId) => {
+    await keepLineage(appId, runId);
     // The shell may have added a manifest, or applied a patch.
     await noteResult(appId);
     const check = await checkDelivery(appId, round);
@@ -41,6 +44,14 @@ export function registerDeliveryIPC(): void {
     ok: true,
     isUndone: await undoRun(appId, runId),
   }));
+}
+
+/** An agent that writes the manifest anew drops the ids. */
+async function keepLineage(appId: string, runId: string): Promise<void> {
+  const before = findVersionBefore(appId, runId);
+  await withContainerLock(appId, () =>
+    continueLineage(resolveAppDir(appId), appId, { isOwnWork: true, before }),
+  ).catch((error) => console.warn(`[app-delivery] the lineage of ${appId}:`, error));
 }
 
 const readJourneys = (folder = '') =>

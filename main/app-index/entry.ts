@@ -3,9 +3,8 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { isText } from '../../contracts/records.ts';
 import { getAppContainerDir, getAppsRoot, isSafeId } from '../app-home/app-paths.ts';
 import type { Disposer } from '../core/shutdown.ts';
-import { handle, handleOrReject, receive } from '../ipc/registry.ts';
+import { handle, handleOrReject } from '../ipc/registry.ts';
 import { closeAppIndex, loadAllAppIndex } from './index-database.ts';
-import { registerLocalVariant } from './lineage.ts';
 import { broadcastRegistryEvent, initShadowRegistryIPC } from './registry-channels.ts';
 import { scanAppsIndex } from './scanner.ts';
 import { subscribe, upsertShadowEntry } from './shadow-registry.ts';
@@ -19,10 +18,6 @@ export function start(): void {
   handleOrReject('apps-index:list', scanAppsIndex);
   handle('kivoagent:refresh-app-from-disk', refreshAppFromDisk);
   initShadowRegistryIPC();
-}
-
-export function registerLocalVariantIPC(): void {
-  receive('variant:register', (_caller, variantId) => registerLocalVariant(variantId));
 }
 
 /** Fills the registry first, so that the stored apps are not broadcast as new installs. */

@@ -14,9 +14,11 @@ import {
   withLocalVariant,
 } from '../../contracts/package/lineage.ts';
 import { isRecord } from '../../contracts/records.ts';
+import { listAppIds, resolveAppDir, sanitizeAppId } from '../app-home/app-paths.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { readStateFile } from '../core/state-file.ts';
 import { writeJsonStore } from './json-store.ts';
+import { getDeletedAppTombstone } from './tombstones.ts';
 
 const STORE_FILE = 'local-variants.json';
 const localVariants = { has: isLocalVariant, add: registerLocalVariant };
@@ -45,6 +47,65 @@ export async function ensureDnaIdentity(folder: string): Promise<LineageMeta> {
   const lineage = completeLineage(stored);
   await writeLineage(folder, lineage);
   return lineage;
+}
+
+/**
+ * Settles the lineage of the app with this id before it gets the files in the folder, and returns its
+ * `dna_id`. What they don't say of it is that of the app that they replace, and new if there is none.
+ */
+export async function continueLineage(
+  folder: string,
+  appId: string,
+  /** `before` is the branch copy as it was, if the files are in its place already. */
+  { isOwnWork, before }: { isOwnWork: boolean; before?: string | undefined },
+): Promise<string | undefined> {
+  if (!readLineageFile(folder)) return undefined;
+  const earlierCopies = [...(before ? [before] : []), ...copiesOf(appId)];
+  // A package from elsewhere may also be the heir of a deleted app.
+  const deleted = isOwnWork ? {} : { dna_id: getDeletedAppTombstone(appId)?.lineage };
+  const known =
+    earlierCopies
+      .filter((copy) => copy !== folder)
+      .map(readLineage)
+      .find(({ dna_id }) => dna_id) ?? deleted;
+  const written = readLineage(folder);
+  const isKept = await mayKeep(appId, written, { known, isOwnWork });
+  const lineage = completeLineage(isKept ? written : known);
+  await writeLineage(folder, lineage);
+  return lineage.dna_id;
+}
+
+const copiesOf = (appId: string) => [resolveAppDir(appId, 'main'), resolveAppDir(appId)];
+
+async function mayKeep(
+  appId: string,
+  { dna_id, variant_id }: LineageMeta,
+  { known, isOwnWork }: { known: LineageMeta; isOwnWork: boolean },
+): Promise<boolean> {
+  if (!dna_id) return false;
+  if (dna_id === known.dna_id) return variant_id !== undefined;
+  // The agents continue the app that they change, whatever ids they write.
+  return !isOwnWork || !(known.dna_id || (await isOfAnother(appId, dna_id)));
+}
+
+/** An agent that takes another app as its model copies the ids with the manifest. */
+async function isOfAnother(appId: string, dnaId: string): Promise<boolean> {
+  const others = (await listAppIds()).filter((one) => one !== sanitizeAppId(appId));
+  return others.flatMap(copiesOf).some((folder) => readLineage(folder).dna_id === dnaId);
+}
+
+/** For an app from before all apps had one. A merge replaces one copy by the other, so both get it. */
+export async function ensureLineage(appId: string): Promise<void> {
+  for (const folder of copiesOf(appId)) {
+    if (!readLineage(folder).dna_id) await continueLineage(folder, appId, { isOwnWork: true });
+  }
+}
+
+/** The manifest's lineage. Older apps keep the two ids in `dna.json`. */
+export function readLineage(folder: string): LineageMeta {
+  const { dna_id, variant_id } = lineageOf({ meta: readJsonRecord(folder, 'dna.json') });
+  const inManifest = lineageOf(readLineageFile(folder)?.record ?? {});
+  return { ...(dna_id && { dna_id }), ...(variant_id && { variant_id }), ...inManifest };
 }
 
 /** Generates the missing ids. A new variant counts as made on this device. */
@@ -102,11 +163,18 @@ function rewrite({ name, record }: LineageFile, lineage: LineageMeta): ManifestW
   const { meta, package_meta } = record;
   const updated = {
     ...record,
-    meta: { ...(isRecord(meta) && meta), ...lineage },
+    meta: { ...withoutLineage(meta), ...lineage },
     // Readers prefer `package_meta`, so it must not keep the old ids.
-    ...(isRecord(package_meta) && { package_meta: { ...package_meta, ...lineage } }),
+    ...(isRecord(package_meta) && {
+      package_meta: { ...withoutLineage(package_meta), ...lineage },
+    }),
   };
   return { relativePath: name, content: `${JSON.stringify(updated, null, 2)}\n` };
+}
+
+function withoutLineage(meta: unknown): Record<string, unknown> {
+  const { dna_id, variant_id, forked_from, package_hash, ...others } = isRecord(meta) ? meta : {};
+  return others;
 }
 
 function readLocalVariants(): string[] {

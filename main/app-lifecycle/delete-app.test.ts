@@ -94,16 +94,17 @@ test('the next app with the id of a deleted one has to ask for consent again', a
 
 test('the data that a deleted app leaves for its reinstall never go to another app of its id', async () => {
   connectSubsystems();
-  const install = async (dna_id?: string, name = 'Sample') => {
-    const files = sampleFiles({ name, meta: { dna_id } });
+  const id = 'app.local.diary';
+  const install = async (dna_id?: string, name = 'Diary') => {
+    const files = sampleFiles({ id, name, meta: { dna_id } });
     const { app_id } = await installService.installArtifact(requestFor(zipOf(files)));
     return app_id;
   };
-  expect(await install('first')).toBe(sampleAppId);
-  await deleteApp(sampleAppId);
-  expect(await install('second')).not.toBe(sampleAppId);
-  expect(await install(undefined, 'Another')).not.toBe(sampleAppId);
-  expect(await install()).toBe(sampleAppId);
-  await deleteApp(sampleAppId);
-  expect(await install('first')).toBe(sampleAppId);
+  expect(await install('first')).toBe(id);
+  await deleteApp(id);
+  expect(await install('second')).not.toBe(id);
+  expect(await install(undefined, 'Another')).not.toBe(id);
+  expect(await install()).toBe(id);
+  await deleteApp(id);
+  expect(await install('first')).toBe(id);
 });

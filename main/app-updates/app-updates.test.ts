@@ -70,7 +70,7 @@ const readLineageFields = () => {
 const packageOf = (version: string, manifest = {}, files = {}) =>
   zipOf(sampleFiles({ version, ...manifest }, files));
 
-async function importApp(manifest: { id?: string; update_source?: UpdateSource }) {
+async function importApp(manifest: { id?: string; name?: string; update_source?: UpdateSource }) {
   const request = requestFor(packageOf('1.0.0', manifest), { installMode: 'main' });
   expect(await installService.installArtifact(request)).toMatchObject({ ok: true });
 }
@@ -394,7 +394,7 @@ describe("the source's app id", () => {
     await importApp({ update_source: githubSource });
     // The single-file packages of older versions have short ids.
     const manifest = { id: 'notes', version: '1.0.0', update_source: githubSource };
-    await installService.installLegacy({ html: 'v1.0.0', manifest }, { isShippedPreset: true });
+    await installService.installLegacy({ html: 'v1.0.0', manifest }, 'preset');
     release('1.1.0', { id: 'com.ada.notes' });
     for (const update of await poll()) {
       const { app_id } = update;
@@ -406,7 +406,7 @@ describe("the source's app id", () => {
   });
 
   test('is ignored by an app that was installed beside another of that id', async () => {
-    await importApp({});
+    await importApp({ name: 'Diary' });
     const release = await sources['the marketplace']();
     const [id = ''] = Object.keys(subscriptions.list());
     await release('1.1.0', '');

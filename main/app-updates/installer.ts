@@ -91,7 +91,7 @@ async function install(
 
   const result = await installService
     .installArtifact({
-      operation: 'update',
+      origin: 'update',
       artifactPath,
       checksum: `sha256:${digest}`,
       name: app_id,

@@ -23,6 +23,7 @@ import { watchDeclaredGrants } from '../install/declared-grants.ts';
 import { toInstallError } from '../install/failure.ts';
 import { buildInstallHooks } from '../install/install-hooks.ts';
 import { installService } from '../install/install-service.ts';
+import { identify } from '../install/legacy-bundle.ts';
 import { readVerifiedArtifact } from '../install/staging.ts';
 import { advanceCliRev, checkInstallPrerequisites, isInstalled } from './app-info.ts';
 import { BridgeError, type BridgeRequest, invalid, optionalText } from './http.ts';
@@ -61,8 +62,7 @@ export async function updateApp(request: BridgeRequest): Promise<UpdateResponse>
   const { appId } = unwrap(
     await installService.installArtifact({
       ...descriptor,
-      operation: 'update',
-      isOwnWork: true,
+      origin: 'own',
       name: descriptor.name ?? targetAppId,
       targetAppId,
       installMode,
@@ -136,7 +136,7 @@ async function installPackage(request: BridgeRequest) {
   const name = descriptor.name ?? targetAppId;
   const auditGrants = watchDeclaredGrants(sourceOf(descriptor), targetAppId, 'main');
   const installed = unwrap(
-    await installService.installArtifact({ ...descriptor, operation: 'create', name, targetAppId }),
+    await installService.installArtifact({ ...descriptor, origin: 'own', name, targetAppId }),
   );
   auditGrants(installed.appId, installed.installMode);
   return installed;
@@ -147,13 +147,9 @@ async function installPage(request: BridgeRequest) {
   if (!isSafeId(appId) || !isText(html) || !isRecord(manifest)) {
     throw invalid('an install needs kivoPackage, or appId, html and manifest');
   }
-  checkCreate(request, appId);
-  const result = await installService.installLegacy(
-    { html, manifest: { ...manifest, id: appId } },
-    { isShippedPreset: true },
-  );
-  if (!result.ok) throw new BridgeError(500, `E_IO: ${result.error.message}`);
-  return { appId, installMode: 'main' as const };
+  const page = { html, manifest: { ...manifest, id: appId } };
+  checkCreate(request, identify(page).appId);
+  return unwrap(await installService.installLegacy(page, 'own', { installMode: 'main' }));
 }
 
 async function readPackageId(descriptor: PackageDescriptor): Promise<string> {

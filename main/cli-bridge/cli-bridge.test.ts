@@ -127,7 +127,7 @@ test('live streams are capped, and a consumer that stops reading loses its place
 test('an update reaches an app that an older version installed under a short id', async () => {
   await useInstallFolders();
   await startBridge();
-  await installService.installLegacy({ html: 'v1.0.0', manifest: { id: 'notes' } });
+  await installService.installLegacy({ html: 'v1.0.0', manifest: { id: 'notes' } }, 'import');
   const { artifactPath, checksum } = requestFor(
     zipOf(sampleFiles({ id: 'app.local.notes', version: '1.1.0' })),
   );

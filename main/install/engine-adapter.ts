@@ -78,11 +78,10 @@ export function resolveInstallConflict(
   candidate: InstalledVersion,
   installed: InstalledVersion | undefined,
 ): InstallDecision {
-  const hasBothLineages = Boolean(candidate.lineage && installed?.lineage);
   const identityOf = ({ app_id, app_version, lineage = '' }: InstalledVersion) => ({
     id: app_id,
     version: app_version,
-    lineage: hasBothLineages ? lineage : '',
+    lineage,
   });
   const decision = decideInstallAction(identityOf(candidate), installed && identityOf(installed));
   switch (decision.action) {

@@ -44,7 +44,8 @@ type Options = Partial<InstallRequest> & { files?: Record<string, string | Uint8
 
 function install(manifest: Record<string, unknown>, { files, hooks, ...options }: Options = {}) {
   const allHooks = { ...buildInstallHooks(), confirmReplacement: () => true, ...hooks };
-  const bytes = zipOf(sampleFiles(manifest, files));
+  const meta = { dna_id: 'sample', variant_id: 'ours' };
+  const bytes = zipOf(sampleFiles({ meta, ...manifest }, files));
   return installService.installArtifact(requestFor(bytes, { ...options, hooks: allHooks }));
 }
 
@@ -150,10 +151,10 @@ test('only a package that names the former brand outright is rebranded', async (
 test('an update goes to the main copy and replaces the branch only while it is unedited', async () => {
   await useInstallFolders();
   await install({}, { installMode: 'main' });
-  await install({ version: '2.0.0' }, { operation: 'update' });
+  await install({ version: '2.0.0' }, { origin: 'update' });
   expect(pages()).toEqual(['v2.0.0', 'v2.0.0']);
   edit();
-  await install({ version: '3.0.0' }, { operation: 'update' });
+  await install({ version: '3.0.0' }, { origin: 'update' });
   expect(pages()).toEqual(['v3.0.0', 'edited']);
   expect(await getAppBranchFreshnessState(appId)).toMatchObject({ branchStatus: 'dirty' });
 });
@@ -229,7 +230,7 @@ test('nothing is placed unless the user agrees, and without a dialog nobody does
   const hooks = { confirmDowngrade: vi.fn(() => true), confirmExternalRoots: vi.fn(() => true) };
   await install({ version: '1.9.0' }, { hooks });
   await install(external, { hooks });
-  expect(await install(external, { isShippedPreset: true })).toMatchObject({ ok: true });
+  expect(await install(external, { origin: 'preset' })).toMatchObject({ ok: true });
   expect(pages()[1]).toBe('v1.9.0');
   expect(hooks.confirmDowngrade).toHaveBeenCalledOnce();
   expect(hooks.confirmExternalRoots.mock.calls).toMatchObject([
@@ -244,44 +245,33 @@ test('an install that a newer one overtakes during its dialog counts as a downgr
   expect(pages()[1]).toBe('v2.0.0');
 });
 
-test('a package of another lineage installs beside the app, and upgrades there', async () => {
+test('a package takes the place of the app that has its id only as a version of it', async () => {
   await useInstallFolders();
-  await install({ meta: { dna_id: 'first' } });
-  const { app_id: otherId = '' } = await install({ package_meta: { dna_id: 'second' } });
-  await install({ version: '2.0.0', meta: { dna_id: 'second' } });
-  expect(loadAllAppIndex()).toMatchObject([
-    { app_id: appId, app_version: '1.0.0' },
-    { app_id: otherId, app_version: '2.0.0', name: 'Sample (from second)' },
-  ]);
-  expect(JSON.parse(container(otherId)['branch/manifest.json'] ?? '').id).toBe(otherId);
-  expect(await install({ version: '3.0.0' })).toMatchObject({ app_id: appId });
-});
-
-test('an app whose id a package shares is replaced only if it is the same app', async () => {
-  await useInstallFolders();
-  const page = (id: string) => container(id)['branch/index.html'];
-  const weather = (version: string) => sampleFiles({ name: 'Weather', version });
-  const answers: ('cancel' | 'other' | 'same')[] = ['cancel', 'other', 'same'];
+  const answers: ('cancel' | 'other' | 'same')[] = ['cancel', 'other', 'same', 'same'];
   const confirmSameApp = vi.fn(() => answers.shift() ?? 'cancel');
-  const importWeather = (version: string, files = weather(version)) => {
-    const hooks = { ...buildInstallHooks(), confirmSameApp, confirmReplacement: () => true };
-    return installService.installArtifact(requestFor(zipOf(files), { hooks }));
+  const importFrom = async (dna_id: string | undefined, version: string, name = 'Pantry') => {
+    const manifest = { name, version, meta: { dna_id } };
+    const result = await install(manifest, { hooks: { confirmSameApp } });
+    return result.ok ? result.app_id : result.error.code;
   };
   // Made by the main chat, so no index knows it.
-  writeFiles(resolveAppDir(appId), sampleFiles({ name: 'My Diary' }));
+  const mine = { name: 'Pantry', meta: { dna_id: 'mine' } };
+  writeFiles(resolveAppDir(appId), sampleFiles(mine, { 'index.html': 'mine' }));
 
-  expect(await importWeather('1.0.0')).toMatchObject(cancelled);
-  const { app_id: weatherId = '' } = await importWeather('2.0.0');
-  await importWeather('3.0.0');
-  expect([page(appId), page(weatherId)]).toEqual(['v1.0.0', 'v3.0.0']);
-  expect(confirmSameApp.mock.calls).toMatchObject([
-    [{ name: 'Weather' }, { name: 'My Diary' }],
-    [{ name: 'Weather' }, { name: 'My Diary' }],
-  ]);
+  expect(await importFrom('weather', '1.0.0', 'Weather')).toMatch(`${appId}-`);
+  expect(confirmSameApp).not.toHaveBeenCalled();
+  expect(await importFrom('friend', '1.0.0')).toBe('E_CONFLICT_USER_CANCEL');
+  const besideId = await importFrom('friend', '1.0.0');
+  expect(await importFrom('friend', '2.0.0')).toBe(besideId);
+  expect(getShadowEntry(besideId)).toMatchObject({ name: 'Pantry (from friend)' });
+  expect(container(besideId)['branch/manifest.json']).toContain(`"id": "${besideId}"`);
+  expect(pages()[1]).toBe('mine');
 
-  await importWeather('4.0.0', sampleFiles({ name: 'my diary ', version: '4.0.0' }));
-  await importWeather('5.0.0', sampleFiles({ name: 'Journal', version: '5.0.0' }));
-  expect([page(appId), page(weatherId)]).toEqual(['v5.0.0', 'v3.0.0']);
+  expect(await importFrom(undefined, '3.0.0')).toBe(appId);
+  expect(await importFrom('mine', '4.0.0')).toBe(appId);
+  expect(await importFrom('new', '5.0.0')).toBe(appId);
+  expect(await importFrom('new', '6.0.0')).toBe(appId);
+  expect(confirmSameApp).toHaveBeenCalledTimes(4);
 });
 
 test('a package whose entry page has another name is listed, and one without its page refused', async () => {
@@ -463,8 +453,8 @@ test('a legacy bundle keeps its bare id, and as a preset becomes the main copy',
   await useInstallFolders();
   const manifest = { id: 'clock', version: '1.0.0', name: { en: 'Clock' } };
   const bundle = { html: 'tick', manifest, dna: { seed: {} } };
-  const preset = { isShippedPreset: true };
-  expect(await installService.installLegacy(bundle, preset)).toMatchObject({ ok: true });
+
+  expect(await installService.installLegacy(bundle, 'preset')).toMatchObject({ ok: true });
   expect(container('clock')).toMatchObject({
     'main/index.html': 'tick',
     'branch/index.html': 'tick',
@@ -478,11 +468,8 @@ test('a single-file package replaces only the same app, and its changes only if 
   setDesktop({ dialogs: { message } } as unknown as Desktop);
   onTestFinished(() => setDesktop(undefined));
   const install = async (html: string, name: string, dna_id?: string, id = 'notes') => {
-    const result = await installService.installLegacy({
-      html,
-      manifest: { id, name },
-      meta: { dna_id },
-    });
+    const bundle = { html, manifest: { id, name }, meta: { dna_id } };
+    const result = await installService.installLegacy(bundle, 'import');
     return result.ok ? result.app_id : result.error.code;
   };
   expect(await install('1', 'Notes', 'a')).toBe('notes');

@@ -31,7 +31,8 @@ function packageOf(major: number): Buffer {
     wake: { triggers: [{ type: 'schedule', intervalSec: major * 60 }] },
   };
   const files = { 'code/app.js': `code ${major}`, 'handlers.json': JSON.stringify(handlers) };
-  return zipOf(sampleFiles({ version: `${major}.0.0` }, files));
+  const meta = { dna_id: 'sample', variant_id: 'ours' };
+  return zipOf(sampleFiles({ version: `${major}.0.0`, meta }, files));
 }
 
 async function installEditedVersion1(): Promise<void> {

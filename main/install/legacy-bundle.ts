@@ -25,7 +25,7 @@ export const installLegacyBundle = (
   hooks: InstallHooks,
 ): Promise<InstallResult> =>
   installStaged(policy, hooks, async (createFolder) => {
-    const id = policy.isShippedPreset ? bundle.manifest.id : identify(bundle).appId;
+    const id = policy.origin === 'preset' ? bundle.manifest.id : identify(bundle).appId;
     return stage(bundle, id, await createFolder());
   });
 

@@ -2,13 +2,12 @@ import type { PackageTool, StagedPackage } from '../../contracts/install/records
 import { isIntegerWithin } from '../../contracts/manifest/problem.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import {
-  readAppV2Manifest,
   readKivoJson,
   readNormalizedHandlers,
   readNormalizedManifest,
 } from '../../contracts/package/app-dir-reader.ts';
-import { lineageOf } from '../../contracts/package/lineage.ts';
-import { isRecord, isText } from '../../contracts/records.ts';
+import { isRecord, isText, textOrUndefined } from '../../contracts/records.ts';
+import { readLineage } from '../app-index/lineage.ts';
 import { InstallFailure } from './failure.ts';
 
 type Manifest = Record<string, unknown>;
@@ -46,21 +45,14 @@ export function describePackage(
     runtime_version: textOr(manifest.runtime_version, 'node@20'),
     capabilities: readTools(stagingDir),
     registry_rev: isIntegerWithin(manifest.registry_rev, 1) ? Number(manifest.registry_rev) : 1,
-    lineage: readLineage(stagingDir),
+    lineage: readFamily(stagingDir),
     stagingDir,
   };
 }
 
-export function readLineage(folder: string): string | undefined {
-  const manifest = readAppV2Manifest(folder);
-  const candidates = manifest
-    ? [manifest.package_meta, manifest.meta].filter(isRecord).map((meta) => meta.dna_id)
-    : [
-        readNormalizedManifest(folder)?.lineage,
-        lineageOf({ meta: readKivoJson(folder)?.meta }).dna_id,
-      ];
-  return candidates.find(isText);
-}
+/** Names the app's family. */
+export const readFamily = (folder: string): string | undefined =>
+  readLineage(folder).dna_id ?? textOrUndefined(readNormalizedManifest(folder)?.lineage);
 
 function readTools(stagingDir: string): PackageTool[] {
   let tools: unknown;

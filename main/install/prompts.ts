@@ -135,6 +135,7 @@ export async function promptSameApp(
     message: t('sameApp.title'),
     detail: t('sameApp.detail', { name: pkg.name, installed }),
     buttons: sameAppAnswers.map((answer) => t(`sameApp.${answer}`, { installed })),
+    defaultButton: sameAppAnswers.indexOf('other'),
   });
   return sameAppAnswers[button] ?? 'cancel';
 }
@@ -225,10 +226,13 @@ async function getTranslator() {
 
 const confirm = async (options: MessageBoxOptions) => (await choose(options)) === 1;
 
-/** Enter, Escape and a dialog that cannot be shown all choose the first button, which cancels. */
+/**
+ * Escape and a dialog that cannot be shown choose the first button, which cancels. Enter does as well,
+ * unless the options name another one.
+ */
 async function choose(options: MessageBoxOptions): Promise<number> {
   try {
-    const cancelsByDefault = { ...options, defaultButton: 0, cancelButton: 0 };
+    const cancelsByDefault = { defaultButton: 0, ...options, cancelButton: 0 };
     return (await getDesktop().dialogs.message(cancelsByDefault, getMainWindow())).button;
   } catch (error) {
     console.warn(`[install] dialog unavailable, defaulting to cancel: ${messageOf(error)}`);

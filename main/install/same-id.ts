@@ -6,7 +6,7 @@ import { isRecord, isText } from '../../contracts/records.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
 import { type DataOwner, getDeletedAppTombstone } from '../app-index/tombstones.ts';
-import { readAnyManifest, readLineage } from './package-record.ts';
+import { readAnyManifest, readFamily } from './package-record.ts';
 
 type Manifest = Record<string, unknown>;
 
@@ -24,26 +24,36 @@ export interface InstalledApp {
 
 export type Relation =
   | { kind: 'new' }
-  /** `same`: another version of it. `unclear`: one of them has no lineage, and the names differ. */
+  /** `same`: another version of it, which may lie beside the app of its id. `unclear`: nothing proves it. */
   | { kind: 'same' | 'unclear'; installed: InstalledApp }
-  /** `present` is the app that an earlier version of the package was installed as. */
-  | { kind: 'other'; installed: InstalledApp; present: InstalledApp | undefined };
+  /** Without `installed`, the id belongs to the data of a deleted app. */
+  | { kind: 'other'; installed?: InstalledApp };
 
-export function relateToInstalled({ appId, manifest, lineage }: Incoming): Relation {
+/**
+ * Equal lineages make two packages versions of one app. Different ones don't prove the contrary: older
+ * versions of the program gave packages without a lineage a random one.
+ */
+export function relateToInstalled(incoming: Incoming): Relation {
+  const { appId, manifest, lineage } = incoming;
   const installed = findInstalledApp(appId);
-  if (!installed) return { kind: 'new' };
-  const known = lineageOfInstalled(appId);
-  if (known && known === lineage) return { kind: 'same', installed };
-  const present = findInstalledApp(idBeside({ appId, manifest, lineage }));
-  if (present || (known && lineage)) return { kind: 'other', installed, present };
-  const folder = resolveAppRuntimeDirPath(appId, 'branch') ?? '';
-  const names = namesIn(readAnyManifest(folder) ?? {});
-  const hasSameName = namesIn(manifest).some((name) => names.includes(name));
-  return { kind: hasSameName ? 'same' : 'unclear', installed };
+  const known = lineagesOfInstalled(appId);
+  if (installed && lineage && known.includes(lineage)) return { kind: 'same', installed };
+  const beside = findInstalledApp(idBeside(incoming));
+  if (beside) return { kind: 'same', installed: beside };
+  if (!installed) return { kind: isDataOfAnother(incoming) ? 'other' : 'new' };
+  const isUnclear = !lineage || known.length === 0 || hasNameOf(appId, manifest);
+  return { kind: isUnclear ? 'unclear' : 'other', installed };
+}
+
+/** Whether the installed app has one of the manifest's names. */
+export function hasNameOf(appId: string, manifest: Manifest): boolean {
+  const folder = resolveAppRuntimeDirPath(appId, 'branch');
+  const names = namesIn((folder && readAnyManifest(folder)) || {});
+  return namesIn(manifest).some((name) => names.includes(name));
 }
 
 /** Whether the data stored under the id are those of another app, which the user has deleted. */
-export function isDataOfAnother({ appId, manifest, lineage }: Incoming): boolean {
+function isDataOfAnother({ appId, manifest, lineage }: Incoming): boolean {
   const owner = getDeletedAppTombstone(appId);
   if (!owner || findInstalledApp(appId)) return false;
   if (owner.lineage && lineage) return owner.lineage !== lineage;
@@ -55,19 +65,17 @@ export function isDataOfAnother({ appId, manifest, lineage }: Incoming): boolean
 export function readDataOwner(folders: readonly string[]): DataOwner {
   const names = folders.flatMap((folder) => namesIn(readAnyManifest(folder) ?? {}));
   return {
-    lineage: folders.map(readLineage).find(Boolean),
+    lineage: folders.map(readFamily).find(Boolean),
     names: names.length > 0 ? [...new Set(names)] : undefined,
   };
 }
 
 /** The id under which a package is installed beside an unrelated app that has its id. */
-export function idBeside({ appId, manifest, lineage }: Incoming): string {
-  return coexistingId({ id: appId, lineage: lineage ?? String(namesIn(manifest)[0]) });
-}
+export const idBeside = ({ appId, manifest, lineage }: Incoming): string =>
+  coexistingId({ id: appId, lineage: lineage ?? String(namesIn(manifest)[0]) });
 
-export function lineageOfInstalled(appId: string): string | undefined {
-  return readLineage(resolveAppDir(appId)) ?? readLineage(resolveAppDir(appId, 'main'));
-}
+const lineagesOfInstalled = (appId: string): string[] =>
+  (['branch', 'main'] as const).flatMap((mode) => readFamily(resolveAppDir(appId, mode)) ?? []);
 
 export function findInstalledApp(appId: string): InstalledApp | undefined {
   const folder = resolveAppRuntimeDirPath(appId, 'branch');

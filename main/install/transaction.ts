@@ -10,16 +10,20 @@ import type {
 } from '../../contracts/install/records.ts';
 import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
 import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
+import { coexistingSuffix } from '../../contracts/publish/install-decision.ts';
+import { textOrUndefined } from '../../contracts/records.ts';
 import { findAnswer, REACHES_FOLDERS, storeAnswer } from '../app-access/answers.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
 import { stopAppWork } from '../app-home/app-work.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
+import { continueLineage } from '../app-index/lineage.ts';
 import { inMainWindowLocale } from '../core/page-locale.ts';
 import { createDnaDb, resolveInstallConflict, validateKivoPackage } from './engine-adapter.ts';
 import { attempt, InstallFailure } from './failure.ts';
 import { removeTree } from './file-tree.ts';
 import type { InstallHooks } from './hooks.ts';
 import { type Placement, type PlacementRequest, planPlacement } from './new-copies.ts';
+import type { PackageOrigin } from './origin.ts';
 import { readAnyManifest } from './package-record.ts';
 import { placePackage, rollBack } from './placement.ts';
 import {
@@ -31,9 +35,9 @@ import {
 } from './prompts.ts';
 import {
   findInstalledApp,
+  hasNameOf,
   idBeside,
-  isDataOfAnother,
-  lineageOfInstalled,
+  type Relation,
   relateToInstalled,
 } from './same-id.ts';
 import {
@@ -46,12 +50,8 @@ import {
 import { createStagingDir } from './work-folders.ts';
 
 export interface InstallPolicy {
+  origin: PackageOrigin;
   placement: PlacementRequest;
-  /** Whether a package of another lineage installs beside the app of the same id, not over it. */
-  mayCoexist: boolean;
-  /** Whether the user is asked about an app of the same id if the lineages cannot tell. */
-  asksWhetherSame: boolean;
-  isShippedPreset: boolean;
 }
 
 /** Presets that get their external folders without a question. Any package can claim such an id. */
@@ -67,10 +67,11 @@ export const installFromArtifact = (
     const bytes = await readVerifiedArtifact(input);
     const stagingDir = await createFolder();
     await extractArtifact(bytes, stagingDir);
+    const declared_id = textOrUndefined(readAnyManifest(stagingDir)?.app_id);
     await enforceTargetManifestId(stagingDir, input.targetAppId);
     const validated = await keepShortId(await validateKivoPackage(stagingDir), input.targetAppId);
     await leadToEntryPage(stagingDir);
-    return validated;
+    return { ...validated, declared_id };
   });
 
 /** Never throws. */
@@ -88,8 +89,9 @@ export async function installStaged(
     });
     appId = staged.app_id;
 
-    const { pkg, decision } = await resolveIdentity(staged, policy, hooks);
+    const pkg = await settleIdentity(staged, policy.origin, hooks);
     appId = pkg.app_id;
+    const decision = await decide(pkg, hooks);
     const mayReachFolders = await askUser(pkg, decision, policy, hooks);
     const confirmLoss = askOnceAboutLosses(pkg, policy, hooks);
     await confirmLoss(await planPlacement(pkg, policy.placement));
@@ -97,7 +99,7 @@ export async function installStaged(
     await stopAppWork(appId, 'install');
     const result = await withContainerLock(appId, async () => {
       // A newer version may have been installed while the user was being asked.
-      const latest = await decide(pkg, false, hooks);
+      const latest = await decide(pkg, hooks);
       if (latest.kind === 'downgrade' && decision.kind !== 'downgrade') {
         await confirmDowngrade(pkg, latest, hooks);
       }
@@ -119,83 +121,73 @@ async function keepShortId(pkg: StagedPackage, targetAppId = ''): Promise<Staged
   const id = targetAppId.trim();
   const isShort = id !== '' && id !== pkg.app_id && normalizeV2IdToV1AppId(id) === pkg.app_id;
   if (!isShort || !findInstalledApp(id)) return pkg;
-  return renamePackage(pkg, { app_id: id });
+  return rename(pkg, id);
 }
 
-/** A package that coexists gets its new id and name, and is then compared with what has that id. */
-async function resolveIdentity(
-  pkg: StagedPackage,
-  policy: InstallPolicy,
-  hooks: InstallHooks,
-): Promise<{ pkg: StagedPackage; decision: InstallDecision }> {
-  const decision = await decide(pkg, policy.mayCoexist, hooks);
-  const identity = await findNewIdentity(pkg, decision, policy, hooks);
-  if (!identity) return { pkg, decision };
-  const renamed = await renamePackage(pkg, identity);
-  const underNewId = await decide(renamed, false, hooks);
-  const isFirst = underNewId.kind === 'install_new' && decision.kind === 'coexist';
-  return { pkg: renamed, decision: isFirst ? decision : underNewId };
-}
-
-async function renamePackage(
-  pkg: StagedPackage,
-  identity: { app_id: string; name?: string },
-): Promise<StagedPackage> {
-  const renamed = { ...pkg, ...identity };
-  await renameStagedApp(pkg.stagingDir, identity.app_id, identity.name);
+async function rename(pkg: StagedPackage, app_id: string, name?: string): Promise<StagedPackage> {
+  const renamed = { ...pkg, app_id, ...(name && { name }) };
+  await renameStagedApp(pkg.stagingDir, app_id, name);
   // A single-file package has none.
   if (existsSync(join(pkg.stagingDir, 'dna.db'))) createDnaDb(renamed);
   return renamed;
 }
 
-/** Undefined if the package can keep its id. */
-async function findNewIdentity(
-  pkg: StagedPackage,
-  decision: InstallDecision,
-  { mayCoexist, asksWhetherSame, isShippedPreset }: InstallPolicy,
+/** Gives the package the id, the lineage and the name that the app will have. */
+async function settleIdentity(
+  staged: StagedPackage,
+  origin: PackageOrigin,
   hooks: InstallHooks,
-): Promise<{ app_id: string; name?: string } | undefined> {
-  if (decision.kind === 'coexist') {
-    const name = pkg.name + (await inMainWindowLocale(decision.lineage_suffix));
-    return { app_id: decision.new_app_id, name };
-  }
-  if (mayCoexist && !isShippedPreset && isDataOfAnother(toIncoming(pkg))) {
-    return { app_id: idBeside(toIncoming(pkg)) };
-  }
-  const app_id = asksWhetherSame ? await findIdBeside(pkg, hooks) : undefined;
-  return app_id ? { app_id } : undefined;
+): Promise<StagedPackage> {
+  const { stagingDir, declared_id = staged.app_id } = staged;
+  const manifest = readAnyManifest(stagingDir) ?? {};
+  const isOwnWork = origin === 'own';
+  // All but imports name the very app that they replace.
+  const id = origin === 'import' ? await chooseId(staged, manifest, hooks) : staged.app_id;
+  const lineage = (await continueLineage(stagingDir, id, { isOwnWork })) ?? staged.lineage;
+  const hasNamesake = !isOwnWork && id !== declared_id && hasNameOf(declared_id, manifest);
+  const suffix = hasNamesake && (await inMainWindowLocale(coexistingSuffix(lineage ?? '')));
+  if (id === staged.app_id && lineage === staged.lineage && !suffix) return staged;
+  return rename({ ...staged, lineage }, id, suffix ? staged.name + suffix : undefined);
 }
 
-/** Undefined if the package is a version of the app that has its id, or if no app has it. */
-async function findIdBeside(pkg: StagedPackage, hooks: InstallHooks): Promise<string | undefined> {
-  const incoming = toIncoming(pkg);
-  const relation = relateToInstalled(incoming);
-  if (relation.kind === 'new' || relation.kind === 'same') return undefined;
-  if (relation.kind === 'unclear') {
-    const answer = await (hooks.confirmSameApp ?? promptSameApp)(pkg, relation.installed);
-    if (answer === 'cancel') throw cancelled('the install');
-    if (answer === 'same') return undefined;
-  }
-  return idBeside(incoming);
+async function chooseId(
+  pkg: StagedPackage,
+  manifest: Record<string, unknown>,
+  hooks: InstallHooks,
+): Promise<string> {
+  const incoming = { appId: pkg.app_id, lineage: pkg.lineage, manifest };
+  const isSame = await isSameApp(pkg, relateToInstalled(incoming), hooks);
+  return isSame ? pkg.app_id : idBeside(incoming);
 }
 
-const toIncoming = ({ app_id: appId, lineage, stagingDir }: StagedPackage) => ({
-  appId,
-  lineage,
-  manifest: readAnyManifest(stagingDir) ?? {},
-});
-
-async function decide(
+/** Whether the package may take the place and the data of the app that has its id. */
+async function isSameApp(
   pkg: StagedPackage,
-  comparesLineage: boolean,
+  relation: Relation,
   hooks: InstallHooks,
-): Promise<InstallDecision> {
-  const { app_id } = pkg;
+): Promise<boolean> {
+  switch (relation.kind) {
+    case 'new':
+      return true;
+    case 'same':
+      return relation.installed.appId === pkg.app_id;
+    case 'other':
+      return false;
+    case 'unclear': {
+      const answer = await (hooks.confirmSameApp ?? promptSameApp)(pkg, relation.installed);
+      if (answer === 'cancel') throw cancelled('the install');
+      return answer === 'same';
+    }
+  }
+}
+
+/** By now, the app that has the package's id is an earlier version of it. */
+async function decide(pkg: StagedPackage, hooks: InstallHooks): Promise<InstallDecision> {
+  const { app_id, lineage } = pkg;
   const known = (await hooks.listInstalled?.())?.find((one) => one.app_id === app_id);
   // An app that the user has made need not be in the index.
   const onDisk = known ? undefined : findInstalledApp(app_id);
   const installed = known ?? (onDisk && { app_id, app_version: onDisk.version });
-  const lineage = comparesLineage ? lineageOfInstalled(app_id) : undefined;
   return resolveInstallConflict(pkg, installed && { ...installed, lineage });
 }
 
@@ -205,7 +197,7 @@ function askOnceAboutLosses(pkg: StagedPackage, policy: InstallPolicy, hooks: In
   return async ({ loses }: Placement): Promise<void> => {
     if (!loses || agreed.has(loses)) return;
     const ask = hooks.confirmReplacement ?? promptReplacement;
-    if (policy.isShippedPreset || !(await ask(pkg, loses))) {
+    if (policy.origin === 'preset' || !(await ask(pkg, loses))) {
       throw cancelled('replacing their own changes');
     }
     agreed.add(loses);
@@ -216,7 +208,7 @@ function askOnceAboutLosses(pkg: StagedPackage, policy: InstallPolicy, hooks: In
 async function askUser(
   pkg: StagedPackage,
   decision: InstallDecision,
-  { isShippedPreset }: InstallPolicy,
+  { origin }: InstallPolicy,
   hooks: InstallHooks,
 ): Promise<boolean> {
   const manifest = readAppV2Manifest(pkg.stagingDir);
@@ -227,7 +219,7 @@ async function askUser(
 
   const roots = (manifest?.external_roots ?? []).map(resolveExternalRootForPrompt);
   if (roots.length === 0) return false;
-  if (isShippedPreset && trustedPresetIds.includes(pkg.app_id)) return true;
+  if (origin === 'preset' && trustedPresetIds.includes(pkg.app_id)) return true;
   if (findAnswer(pkg.app_id, REACHES_FOLDERS, pkg.stagingDir)) return true;
   if (!(await (hooks.confirmExternalRoots ?? promptExternalRoots)(pkg.name, roots))) {
     throw cancelled('access to external folders');

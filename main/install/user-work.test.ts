@@ -50,7 +50,7 @@ async function install(options: Partial<InstallRequest>, version: string, page?:
 
 const layout = () => buildAppLayoutForBranchOps(appId);
 const edit = (page: string) => writeFiles(resolveAppDir(appId), { 'index.html': page });
-const fromMarket = { operation: 'marketplace', installMode: 'main' } as const;
+const fromMarket = { origin: 'marketplace' } as const;
 
 async function merge(): Promise<void> {
   if ((await getAppBranchState(appId)).mergeReplacesWork) asked.push('merge');
@@ -71,7 +71,7 @@ async function seedPreset(version: string): Promise<void> {
 
 /** How the app begins, and how it gets the page "mine". */
 const apps: [string, begin: () => Promise<unknown>, change: () => unknown][] = [
-  ['own', async () => {}, () => install({ operation: 'create' }, '1.0.0', 'mine')],
+  ['own', async () => {}, () => install({ origin: 'own' }, '1.0.0', 'mine')],
   ['edited', () => install(fromMarket, '1.0.0'), () => edit('mine')],
   [
     'merged',
@@ -84,7 +84,7 @@ const apps: [string, begin: () => Promise<unknown>, change: () => unknown][] = [
   [
     'published',
     async () => {
-      await install({ operation: 'create' }, '1.0.0', 'published');
+      await install({ origin: 'own' }, '1.0.0', 'published');
       await merge();
       for (const folder of [resolveAppDir(appId, 'main'), resolveAppDir(appId)]) {
         await writeRelease(folder, { source: 'publish', version: '1.0.0' });
@@ -103,7 +103,7 @@ const apps: [string, begin: () => Promise<unknown>, change: () => unknown][] = [
 const operations: [string, () => Promise<unknown>][] = [
   ['import', () => install({}, '9.0.0')],
   ['market install', () => install(fromMarket, '9.0.0')],
-  ['update', () => install({ operation: 'update' }, '9.0.0')],
+  ['update', () => install({ origin: 'update' }, '9.0.0')],
   ['preset update', () => seedPreset('9.0.0')],
   ['merge', merge],
   ['discard', discard],
@@ -166,6 +166,6 @@ test('merging edits of an older version names the update that it undoes', async 
   await install(fromMarket, '1.0.0');
   edit('mine');
   expect(await getAppBranchState(appId)).not.toHaveProperty('mergeReplacesVersion');
-  await install({ operation: 'update' }, '1.1.0');
+  await install({ origin: 'update' }, '1.1.0');
   expect(await getAppBranchState(appId)).toMatchObject({ mergeReplacesVersion: '1.1.0' });
 });

@@ -10,22 +10,18 @@ import { peekManifestJson } from '../../contracts/package/zip/unpack.ts';
 import { coexistingId } from '../../contracts/publish/install-decision.ts';
 import { isText } from '../../contracts/records.ts';
 import { setActiveAppMode } from '../app-home/app-paths.ts';
-import { withContainerLock } from '../app-home/container-lock.ts';
 import { clearIncomingPreview } from '../app-home/incoming-previews.ts';
-import { completeLineage } from '../app-index/lineage.ts';
 import { getDeletedAppTombstone } from '../app-index/tombstones.ts';
 import { refreshInstalledAppWebContentsFromDisk } from '../app-lifecycle/reload-app.ts';
 import { InstallFailure } from '../install/failure.ts';
-import type { SameAppAnswer } from '../install/hooks.ts';
 import { installService } from '../install/install-service.ts';
 import { promptLeftData, promptSameApp, tellAboutKeptWork } from '../install/prompts.ts';
-import { findInstalledApp, isDataOfAnother, lineageOfInstalled } from '../install/same-id.ts';
+import { findInstalledApp, relateToInstalled } from '../install/same-id.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { trackEvent } from '../logs/analytics.ts';
 import { buildConsentHooks } from '../package-transfer/consent.ts';
-import { readDnaIdentity, storeLineage } from './app-lineage.ts';
 import { loadConfig } from './config.ts';
-import { isAppId, resolveAppDirForOutbound } from './outbound.ts';
+import { isAppId } from './outbound.ts';
 import { createReporter, type ProgressListener, reportDone, reportFailure } from './progress.ts';
 import { downloadRelease, withStagedPackage } from './release-package.ts';
 import { findMarketplaceSource, updateSubscription } from './subscriptions.ts';
@@ -54,12 +50,11 @@ export async function installRelease(
 
     const app_id = await withStagedPackage(download.buf, report, async (artifactPath) => {
       const result = await installService.installArtifact({
-        operation: 'marketplace',
+        origin: 'marketplace',
         artifactPath,
         checksum: `sha256:${artifact_sha256.toLowerCase()}`,
         name: manifest_app_id,
         targetAppId: await chooseTargetId(request, download.buf, config.base_url),
-        installMode: 'main',
         release: { version: request.version, releaseId: request.release_id },
         hooks: buildConsentHooks('marketplace'),
       });
@@ -111,22 +106,20 @@ async function chooseTargetId(
   if (known) return known === id ? manifest_app_id : known;
   const [besideId = manifest_app_id] = besideIds;
   const name = isText(manifest.name) ? manifest.name : manifest_app_id;
-  const installed = findInstalledApp(id);
-  let answer: SameAppAnswer;
-  if (installed) {
-    if (!lineage || lineage !== lineageOfInstalled(id)) return besideId;
-    answer = await promptSameApp({ name }, installed);
-  } else {
-    const deleted = getDeletedAppTombstone(id);
-    // The install itself keeps the data from an app of another lineage.
-    const isSafe = !deleted || deleted.variant === variant;
-    if (isSafe || isDataOfAnother({ appId: id, manifest, lineage })) return manifest_app_id;
-    answer = await promptLeftData(name);
-  }
+  const relation = relateToInstalled({ appId: id, manifest, lineage });
+  if (relation.kind === 'other') return besideId;
+  const deleted = getDeletedAppTombstone(id);
+  if (relation.kind === 'new' && (!deleted || deleted.variant === variant)) return manifest_app_id;
+  const answer =
+    relation.kind === 'new'
+      ? await promptLeftData(name)
+      : await promptSameApp({ name }, relation.installed);
   if (answer === 'cancel') {
     throw new InstallFailure('E_CONFLICT_USER_CANCEL', 'user cancelled the install');
   }
-  return answer === 'same' ? manifest_app_id : besideId;
+  if (answer === 'other') return besideId;
+  const isBeside = relation.kind !== 'new' && relation.installed.appId !== id;
+  return isBeside ? relation.installed.appId : manifest_app_id;
 }
 
 /** The app is installed by now, so none of these steps may report a failure. */
@@ -143,7 +136,6 @@ async function finishInstall(
       console.warn(`[marketplace] post-install ${what} failed: ${messageOf(error)}`);
     }
   };
-  await attempt('DNA identity', () => withContainerLock(app_id, () => ensureLineage(app_id)));
   await attempt('update subscription', () => updateSubscription({ ...request, app_id }, baseUrl));
   trackEvent('app_install', { source: 'marketplace', app_id, family_id, variant_id, version });
   trackEvent('marketplace_install', { family_id, variant_id, version });
@@ -154,9 +146,4 @@ async function finishInstall(
   notifyRendererAppInstalled(app_id, 'install', { installMode: 'main', activeMode: 'main' });
   // The install is over for its caller, whatever the user does with this message.
   if (keepsOwnWork) void tellAboutKeptWork(findInstalledApp(app_id)?.name ?? app_id);
-}
-
-async function ensureLineage(appId: string): Promise<void> {
-  const stored = readDnaIdentity(resolveAppDirForOutbound(appId));
-  if (!stored.dna_id || !stored.variant_id) await storeLineage(appId, completeLineage(stored));
 }

@@ -1,5 +1,5 @@
 // The client's channels against the real service.
-import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { cpSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Desktop } from '@kivostrell/desktop-runtime/interface';
@@ -25,6 +25,7 @@ import {
 } from '../../testing/sample-package.ts';
 import { serveOnLoopback } from '../../testing/services/serve.ts';
 import { shellFrame } from '../../testing/shell-caller.ts';
+import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { buildAppLayoutForBranchOps } from '../app-branch/branch-deps.ts';
 import { executeMerge } from '../app-branch/ops.ts';
 import { getAppsRoot, resolveAppDir } from '../app-home/app-paths.ts';
@@ -120,6 +121,11 @@ describe('the account', () => {
     expect(statSync(file).mode & 0o777).toBe(0o600);
     expect(loadConfig().bearer_token).toBe('t0ken');
 
+    // The user moves to a computer on which they have another name.
+    const former = getUserDataDir();
+    cpSync(former, await useTemporaryUserData(), { recursive: true });
+    expect(loadConfig().bearer_token).toBe('t0ken');
+
     expect(await call('set-config', { base_url: 'file:///x' })).toMatchObject({ ok: false });
     await call('set-config', { base_url: 'https://other.example/market/' });
     expect(loadConfig()).toMatchObject({ base_url: 'https://other.example', bearer_token: '' });
@@ -193,13 +199,29 @@ describe('installing', () => {
 
   test("a stranger's app of the same id installs beside the user's own", async () => {
     const market = await useMarketplace();
-    await importApp({}, { 'index.html': 'mine' });
+    await importApp({ name: 'Diary' }, { 'index.html': 'mine' });
     const release = await market.publish(await market.signIn('eve'), { version: '9.0.0' });
     const withoutFamily = { ...release, family_id: undefined as never };
     expect(await call('install', withoutFamily)).toMatchObject({ ok: false });
     const { app_id } = success(await call('install', release));
     expect(readFiles(resolveAppDir(app_id, 'main'))['index.html']).toBe('v9.0.0');
     expect(readCopy('main')['index.html']).toBe('mine');
+  });
+
+  test('a release continues what the user had as a file if they say that it is the same app', async () => {
+    const market = await useMarketplace();
+    const message = vi.fn(async () => ({ button: 2 }));
+    setDesktop({ dialogs: { message } } as unknown as Desktop);
+    onTestFinished(() => setDesktop(undefined));
+    // Its maker had not published yet, and an older version of the program gave it a random lineage.
+    await importApp({ meta: { dna_id: 'random' } });
+    const token = await market.signIn('ada');
+    for (const version of ['1.1.0', '1.2.0']) {
+      const release = await market.publish(token, { version });
+      expect(await call('install', release)).toEqual({ ok: true, app_id: appId });
+      expect(readCopy('main')['index.html']).toBe(`v${version}`);
+    }
+    expect(message).toHaveBeenCalledOnce();
   });
 
   test("another publisher's app gets the place and data of an app only if the user agrees", async () => {

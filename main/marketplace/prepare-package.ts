@@ -14,6 +14,7 @@ import {
   completeLineage,
   forkLineage,
   isLocalVariant,
+  readLineage,
   registerLocalVariant,
 } from '../app-index/lineage.ts';
 import { readGivenName } from '../core/given-names.ts';
@@ -22,7 +23,7 @@ import {
   packAppDirStable,
   renamedFields,
 } from '../package-transfer/export-package.ts';
-import { readDnaIdentity, storeLineage, storeVersion } from './app-lineage.ts';
+import { storeLineage, storeVersion } from './app-lineage.ts';
 import { getFamily, getOwnFamily, listPublisherReleases } from './catalog.ts';
 import { resolveAppDirForOutbound } from './outbound.ts';
 import { assertNoSecrets, isPrivateFile } from './private-files.ts';
@@ -121,7 +122,7 @@ async function settleLineage(
 ) {
   const authorship = await findAuthorship(appId);
   if (authorship === 'foreign') throw new Error(NOT_OWN_APP);
-  const stored = completeLineage(readDnaIdentity(resolveAppDirForOutbound(appId)));
+  const stored = completeLineage(readLineage(resolveAppDirForOutbound(appId)));
   let lineage = stored;
   if (source && isFromOwnVariant) {
     registerLocalVariant(source.variant_id);
@@ -141,7 +142,7 @@ async function settleLineage(
 async function followsOwnVariant(appId: string): Promise<boolean> {
   const source = findMarketplaceSource(appId);
   if (!source || isLocalVariant(source.variant_id)) return false;
-  const { variant_id, forked_from } = readDnaIdentity(resolveAppDirForOutbound(appId));
+  const { variant_id, forked_from } = readLineage(resolveAppDirForOutbound(appId));
   if (![variant_id, forked_from?.variant_id].includes(source.variant_id)) return false;
   // Without a connection or a login, publishing fails at the next request.
   const own = await listPublisherReleases().catch(() => undefined);
@@ -150,7 +151,7 @@ async function followsOwnVariant(appId: string): Promise<boolean> {
 
 /** An agent that rewrites a manifest may drop its ids, and the app would start a second family. */
 async function recoverLineage(appId: string): Promise<LineageMeta | undefined> {
-  const { dna_id: storedId } = readDnaIdentity(resolveAppDirForOutbound(appId));
+  const { dna_id: storedId } = readLineage(resolveAppDirForOutbound(appId));
   const source = findMarketplaceSource(appId);
   if (storedId || !source) return undefined;
   const { family } = await getFamily(source.family_id).catch((error) =>

@@ -7,9 +7,8 @@ import type { LineageMeta } from '../../contracts/package/lineage.ts';
 import { ownValue } from '../../contracts/records.ts';
 import { differsFromItsPackage } from '../app-branch/release-record.ts';
 import { CLI_REV_FILENAME, getAppContainerDir, sanitizeAppId } from '../app-home/app-paths.ts';
-import { isLocalVariant } from '../app-index/lineage.ts';
+import { isLocalVariant, readLineage } from '../app-index/lineage.ts';
 import { readTextIfThere } from '../core/read-text.ts';
-import { readDnaIdentity } from './app-lineage.ts';
 import { hasManifest, resolveAppDirForOutbound } from './outbound.ts';
 import { marketplacePorts } from './ports.ts';
 import { getPublishRecords } from './publish-records.ts';
@@ -35,7 +34,7 @@ export async function findAuthorship(appId: string): Promise<Authorship> {
   const folder = resolveAppDirForOutbound(appId);
   const source = marketplacePorts.subscriptions.read(sanitizeAppId(appId))?.update_source;
   const wasPublished = ownValue(getPublishRecords(), appId) !== undefined;
-  if (canPublishLocalApp(readDnaIdentity(folder), source, wasPublished)) return 'own';
+  if (canPublishLocalApp(readLineage(folder), source, wasPublished)) return 'own';
   const isEdited =
     (await hasLocalEditRevision(folder, getAppContainerDir(appId))) ||
     (await differsFromItsPackage(folder));

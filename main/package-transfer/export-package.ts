@@ -12,6 +12,7 @@ import { getAppBranchFreshnessState } from '../app-branch/freshness.ts';
 import { readMeta } from '../app-branch/meta.ts';
 import { getAppContainerDir, resolveAppDir, sanitizeAppId } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
+import { ensureLineage } from '../app-index/lineage.ts';
 import type { GivenName } from '../core/given-names.ts';
 import { trackEvent } from '../logs/analytics.ts';
 
@@ -24,6 +25,8 @@ export async function exportPackage(appId: string, givenName?: GivenName): Promi
   const bytes = await withContainerLock(appId, async () => {
     const folder = findExportedFolder(appId);
     await assertExportable(folder);
+    // It tells whoever gets the next version that this is the same app.
+    await ensureLineage(appId);
     const manifest = renamedFields(folder, givenName);
     return packAppDirStable(folder, { manifest });
   });

@@ -43,7 +43,7 @@ import { installService } from '../install/install-service.ts';
 import { identify } from '../install/legacy-bundle.ts';
 import { findLifecycle } from '../install/lifecycle-state.ts';
 import { promptMerge } from '../install/prompts.ts';
-import { type Incoming, isDataOfAnother, relateToInstalled } from '../install/same-id.ts';
+import { type Incoming, relateToInstalled } from '../install/same-id.ts';
 import { trackEvent } from '../logs/analytics.ts';
 import { buildConsentHooks } from './consent.ts';
 import { requestedCapabilities } from './requested-capabilities.ts';
@@ -148,19 +148,16 @@ function describeReplacement(
 ): Pick<PackagePeek, 'replaces' | 'inheritsData' | 'sharesId'> {
   const relation = relateToInstalled(incoming);
   switch (relation.kind) {
-    case 'new': {
-      const isHeir = getDeletedAppTombstone(incoming.appId) && !isDataOfAnother(incoming);
-      return isHeir ? { inheritsData: true } : {};
-    }
+    case 'new':
+      return getDeletedAppTombstone(incoming.appId) ? { inheritsData: true } : {};
     case 'same':
       return { replaces: relation.installed };
     case 'unclear':
       return { sharesId: { name: relation.installed.name, isUnclear: true } };
-    case 'other':
-      return {
-        ...(relation.present && { replaces: relation.present }),
-        sharesId: { name: relation.installed.name, isUnclear: false },
-      };
+    case 'other': {
+      const { installed } = relation;
+      return installed ? { sharesId: { name: installed.name, isUnclear: false } } : {};
+    }
   }
 }
 
@@ -177,7 +174,7 @@ export async function installPackage(
     const artifactPath = join(folder, 'app.kivo');
     await writeFile(artifactPath, bytes);
     const result = await installService.installArtifact({
-      operation: 'manual-import',
+      origin: 'import',
       artifactPath,
       checksum: await packageChecksum(bytes),
       name: manifestPreview.name ?? 'app',
@@ -193,7 +190,10 @@ export async function installPackage(
 export async function installLegacyPackage(
   bundle: LegacyBundle,
 ): Reply<'kivo:import:legacy:install'> {
-  return settleImport(await installService.installLegacy(bundle), previewOf(bundle.manifest));
+  return settleImport(
+    await installService.installLegacy(bundle, 'import'),
+    previewOf(bundle.manifest),
+  );
 }
 
 async function settleImport(
@@ -206,7 +206,6 @@ async function settleImport(
     return { ok: false, code, error: message || 'install failed', details };
   }
   const { app_id, registry_rev } = result;
-  await withContainerLock(app_id, () => addLineage(resolveAppDir(app_id), 'install'));
   const { isWaiting } = await acceptBranch(app_id, await mayBeStable(app_id, manifestPreview));
   // The shell reloads only the app that it shows, or one whose page or version has changed.
   void refreshInstalledAppWebContentsFromDisk(app_id).catch(() => {});
@@ -236,7 +235,9 @@ export async function unpackPackage(
       manifest.id = appId;
       await atomicWrite(join(target, 'manifest.json'), JSON.stringify(manifest, null, 2));
     }
-    await addLineage(target, 'unpack');
+    await ensureDnaIdentity(target).catch((error) =>
+      console.warn(`[kivo-io] post-unpack DNA identity failed: ${messageOf(error)}`),
+    );
     return { appId, manifest, filesWritten };
   });
 }
@@ -249,12 +250,6 @@ async function assertEmpty(folder: string): Promise<void> {
   if (names.length === 0) return;
   throw new Error(
     `target dir ${folder} already has ${names.length} entries — refusing to overwrite`,
-  );
-}
-
-async function addLineage(folder: string, after: 'install' | 'unpack'): Promise<void> {
-  await ensureDnaIdentity(folder).catch((error) =>
-    console.warn(`[kivo-io] post-${after} DNA identity failed: ${messageOf(error)}`),
   );
 }
 

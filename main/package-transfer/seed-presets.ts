@@ -102,13 +102,11 @@ async function readV2Preset(path: string, bytes: Buffer): Promise<Preset> {
     version,
     async install() {
       const result = await (await loadInstallService()).installArtifact({
-        operation: 'manual-import',
+        origin: 'preset',
         artifactPath: path,
         checksum: await packageChecksum(bytes),
         name,
         sessionId: `preset-${name}-${Date.now()}`,
-        installMode: 'main',
-        isShippedPreset: true,
       });
       if (!result.ok) throw new Error(`${result.error.code} ${result.error.message}`);
       return result.app_id;
@@ -129,7 +127,7 @@ function readLegacyPreset(bytes: Buffer): Preset | undefined {
     async install() {
       const result = await (await loadInstallService()).installLegacy(
         { html, manifest: { ...manifest, id: appId }, meta, dna: prompt, setup, session },
-        { isShippedPreset: true },
+        'preset',
       );
       if (!result.ok) throw new Error(result.error.message);
       return appId;

@@ -58,10 +58,16 @@ const edit = (name: string, file: string, old_text: string, new_text: string) =>
 });
 
 const copyOf = (name: string, copy = 'branch') => join(desktop.userData, 'apps', idOf(name), copy);
+/** As the agent wrote it, without the lineage that the program adds to the manifest. */
 function readCopy(name: string, copy?: string): Record<string, string> {
   const cwd = copyOf(name, copy);
-  const read = (file: string) => [file, readFileSync(join(cwd, file), 'utf8')];
-  return Object.fromEntries(globSync('**/*.*', { cwd }).map(read));
+  const files = globSync('**/*.*', { cwd }).map((file) => [
+    file,
+    readFileSync(join(cwd, file), 'utf8'),
+  ]);
+  const { 'manifest.json': text, ...others } = Object.fromEntries(files);
+  const { meta: _, ...manifest } = JSON.parse(text);
+  return { ...others, 'manifest.json': JSON.stringify(manifest) };
 }
 
 /** The text of an element in the app's current page. */
