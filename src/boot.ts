@@ -2,6 +2,7 @@
 import { desktopAPI } from './desktop-api.ts';
 import { startBackgroundAgents } from './desktop-shell/app-agent/background-agents.ts';
 import { startMainChat } from './desktop-shell/chat/start-main-chat.ts';
+import { followQuestions } from './desktop-shell/follow-questions.ts';
 import { moveComposerInputWithSelection } from './desktop-shell/main-panel/composer-handover.ts';
 import { closeApp, openApp } from './desktop-shell/sidebar/app-actions.ts';
 import { useCatalogStore } from './model-config/catalog-store.ts';
@@ -17,6 +18,7 @@ const earlySteps: (() => unknown)[] = [
   resetZoom,
   storeZoomChanges,
   moveComposerInputWithSelection,
+  followQuestions,
   () => desktopAPI()?.onAppCloseRequested?.(({ appId }) => void closeApp(appId)),
   () => desktopAPI()?.onAppShowRequested?.(({ appId }) => showInstalledApp(appId)),
 ];

@@ -30,8 +30,6 @@ export interface ShellWindowCalls {
   'get-system-theme': () => 'dark' | 'light';
   /** Whether the user has pressed a key in any page within this time. */
   'user-typing:within': (ms: number) => boolean;
-  /** Answers once the user pauses. Whoever has just clicked or pressed a command isn't typing. */
-  'user-typing:pause': () => void;
   'runtime-instance:get': () => RuntimeInstancePayload;
   /** Those that the user has not dismissed yet. */
   'damaged-files:list': () => DamagedFile[];
@@ -43,12 +41,19 @@ export interface ShellWindowSends {
   'kivostrell:set-window-theme': (mode: 'dark' | 'light') => void;
   'kivostrell:quit': () => void;
   'damaged-files:dismiss': (paths: string[]) => void;
+  /** Whether the page shows a question that nobody has asked for. */
+  'question:waiting': (isWaiting: boolean) => void;
+  /** The user has come to it from another page, which gets the keyboard back afterwards. */
+  'question:entered': () => void;
+  'question:left': () => void;
 }
 
 export interface ShellWindowPushes {
   'kivostrell:zoom-level': number;
   'theme-changed': 'dark' | 'light';
   'damaged-files:changed': DamagedFile[];
+  /** The page has the keyboard, to answer the question with it. */
+  'question:enter': null;
 }
 
 declare module './index.ts' {
@@ -63,7 +68,10 @@ export const shellWindowApi = {
   getSystemTheme: call('get-system-theme'),
   onThemeChanged: on('theme-changed'),
   hasUserTyped: call('user-typing:within'),
-  untilTypingPauses: call('user-typing:pause'),
+  setQuestionWaiting: send('question:waiting'),
+  enterQuestion: send('question:entered'),
+  leaveQuestion: send('question:left'),
+  onEnterQuestion: on('question:enter'),
   zoomInit: call('kivostrell:zoom-init'),
   onZoomLevel: on('kivostrell:zoom-level'),
   getRuntimeInstance: call('runtime-instance:get'),

@@ -1,7 +1,7 @@
 // The user picks files and folders; the shell page can then read and write only those.
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
-import type { FileFilter } from '@kivostrell/desktop-runtime/interface';
+import type { DesktopWindow, FileFilter, Page } from '@kivostrell/desktop-runtime/interface';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { resolveRealPath } from '@kivostrell/node-kit/path-containment';
 import type { PickedFile, PickedPath, SavePlace } from '../../contracts/ipc/host-services.ts';
@@ -16,15 +16,25 @@ const maxListedFiles = 500;
 
 const notApproved = 'Path not approved — must be selected via file dialog first';
 
+interface Asker {
+  window: DesktopWindow | undefined;
+  /** In which the user may have clicked for the dialog. */
+  page: Page | undefined;
+}
+
+const ofShell = (): Asker => ({ window: getMainWindow(), page: getMainWindow()?.page });
+
 /** `appId` names the app for which the user picks. */
 export async function pickPath(
   extensions?: string[],
   folder?: boolean,
   appId?: string,
-  window = getMainWindow(),
+  { window, page: askedBy }: Asker = ofShell(),
 ): Promise<PickedPath> {
   const [path] = await getDesktop().dialogs.open(
-    folder ? { kind: 'folder' } : { kind: 'file', filters: fileFilters(extensions) },
+    folder
+      ? { kind: 'folder', askedBy }
+      : { kind: 'file', filters: fileFilters(extensions), askedBy },
     window,
   );
   if (!path) return { ok: true, cancelled: true };
@@ -73,9 +83,10 @@ export async function chooseSavePlace(
   defaultName?: string,
   extensions?: string[],
 ): Promise<SavePlace> {
+  const { window, page: askedBy } = ofShell();
   const filePath = await getDesktop().dialogs.save(
-    { defaultPath: defaultName, filters: fileFilters(extensions) },
-    getMainWindow(),
+    { defaultPath: defaultName, filters: fileFilters(extensions), askedBy },
+    window,
   );
   if (!filePath) return { ok: true, cancelled: true };
   approvePath(filePath);

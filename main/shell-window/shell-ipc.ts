@@ -6,14 +6,15 @@ import { getUserDataDir } from '../core/paths.ts';
 import { getShellStorage } from '../core/shell-storage.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { handleOrReject, receive } from '../ipc/registry.ts';
+import { followQuestions } from './questions.ts';
 import { initializeZoom } from './shell-zoom.ts';
 import { setWindowTheme } from './window-theme.ts';
 
 export function registerShellIPC(): void {
+  followQuestions();
   handleOrReject('kivostrell:zoom-init', initializeZoom);
   handleOrReject('get-system-theme', () => getDesktop().systemTheme);
   handleOrReject('user-typing:within', (ms) => performance.now() - getDesktop().typing.lastAt < ms);
-  handleOrReject('user-typing:pause', () => getDesktop().typing.pause());
   handleOrReject('runtime-instance:get', () => runtimeInstancePayload(getUserDataDir()));
   receive('kivostrell:set-window-theme', (_page, mode) => setWindowTheme(mode));
   receive('kivostrell:quit', () => void getDesktop().quit());

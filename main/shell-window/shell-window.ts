@@ -83,7 +83,7 @@ function attachListeners(window: DesktopWindow): void {
   page.session.handleDownloads((download) =>
     download.page && download.page !== page
       ? shellWindowPorts.findAppViews()?.acceptDownload(download)
-      : getDesktop().dialogs.save({ defaultPath: download.suggestedName }, window),
+      : getDesktop().dialogs.save({ defaultPath: download.suggestedName, askedBy: page }, window),
   );
   recordConsole(page);
   reviveAfterCrashes(page);

@@ -13,6 +13,7 @@ import { isInsideIframeWindow, postToHost } from '../desktop-shell/chat/frame/fr
 import { joinHost } from '../desktop-shell/chat/frame/shared-state.ts';
 import { startMainChat } from '../desktop-shell/chat/start-main-chat.ts';
 import { ErrorBoundary } from '../desktop-shell/ErrorBoundary.tsx';
+import { followQuestions } from '../desktop-shell/follow-questions.ts';
 import { logRuntimeError } from '../log-client.ts';
 import { useCatalogStore } from '../model-config/catalog-store.ts';
 import { startAppRegistry } from '../store/apps/install-notices.ts';
@@ -72,6 +73,7 @@ function boot(): void {
   const { hydrated, messagesByAgent } = useChatStore.getState();
   if (hydrated) useChatStore.setState({ hydrated: false, messagesByAgent: {} });
   startMainChat();
+  followQuestions();
   if (hydrated) useChatStore.setState({ messagesByAgent });
 }
 

@@ -11,6 +11,10 @@ export const shellTexts = defineTexts({
   messageInput: { en: 'Ask for an app, or anything else', zh: '想做什么应用？也可以问别的' },
   send: { en: 'Send', zh: '发送' },
   stop: { en: 'Stop', zh: '停止' },
+  enterQuestion: {
+    en: 'To answer with the keyboard, press F6.',
+    zh: '按 F6 键即可用键盘回答。',
+  },
   paneBroken: { en: 'This page ran into a problem', zh: '此页面出了问题' },
   tryAgain: { en: 'Try again', zh: '重试' },
   fileSetAside: {

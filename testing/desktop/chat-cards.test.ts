@@ -172,7 +172,7 @@ test('a call that waits for approval says so, also when its id was used before',
     const answer = Promise.withResolvers<ModelTurn>();
     turns.push(answer.promise);
     await say(shell, request);
-    // The question takes the place of the message, but not while the user writes the next one.
+    // The question comes while the user writes the next message.
     const next = 'And then the old drafts';
     const typing = shell.keyboard.type(next, { delay: 60 });
     await expect.poll(() => input.inputValue()).not.toBe('');

@@ -41,6 +41,7 @@ function Gallery() {
   const [tab, setTab] = useState('Apple');
   const [dialog, setDialog] = useState<'center' | 'right' | null>(null);
   const [isConfirming, setConfirming] = useState(false);
+  const [isAsking, setAsking] = useState(false);
   const select = (
     <ui.Select
       label="Select"
@@ -124,6 +125,14 @@ function Gallery() {
       </ui.Tooltip>
       <ui.Button onClick={() => setDialog('center')}>Dialog</ui.Button>
       <ui.Button onClick={() => setDialog('right')}>Drawer</ui.Button>
+      <ui.Button onClick={() => setAsking(true)}>Question</ui.Button>
+      <ui.Dialog
+        open={isAsking}
+        title="Allow it?"
+        unaskedHint="Press F6."
+        onClose={() => setAsking(false)}
+        actions={<ui.Button onClick={() => setResult('Allowed')}>Allow</ui.Button>}
+      />
       <ui.Dialog
         open={dialog !== null}
         position={dialog ?? 'center'}
@@ -156,4 +165,5 @@ ui.subscribeToOverlays(() => {
     ui.getOverlays().map(({ isModal, rect }) => ({ isModal, rect })),
   );
 });
+addEventListener('keydown', ({ key }) => key === 'F6' && ui.enterQuestion());
 createRoot(document.getElementById('root') as HTMLElement).render(<Gallery />);

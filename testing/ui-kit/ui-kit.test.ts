@@ -65,6 +65,22 @@ test('overlays stack inside a dialog, and Escape closes only the top one', async
   await button('Discard').and(page.locator(':focus')).waitFor();
 });
 
+test('a question that nobody has asked for leaves the keyboard to the user, and gives it back', async () => {
+  const field = page.getByRole('textbox', { name: 'Message' });
+  await button('Question').click();
+  await field.click();
+  await page.getByRole('dialog', { name: 'Allow it?' }).waitFor();
+  await page.keyboard.type('I am ');
+  const isIn = () => button('Allow').evaluate((element) => element === document.activeElement);
+  await expect.poll(() => page.keyboard.press('F6').then(isIn)).toBe(true);
+  await page.keyboard.press('Enter');
+  await expect.poll(result).toBe('Allowed');
+  await page.keyboard.press('Escape');
+  await expect.poll(overlays).toEqual([]);
+  await page.keyboard.type('here');
+  expect(await field.inputValue()).toBe('I am here');
+});
+
 test('a busy button neither clicks nor submits, and a cascade is picked by keyboard', async () => {
   await button('Busy').press('Enter');
   expect(await result()).toBe('');

@@ -7,7 +7,7 @@ import type { PickedFile, PickedPath } from '../../../contracts/ipc/host-service
 import { messageOf } from '../../../contracts/message-of.ts';
 import { mimeTypeForExtension } from '../../../contracts/requests/file-content.ts';
 import { mayAskUser, noteDecline } from '../../app-access/declined-questions.ts';
-import { findDialogWindow } from '../../app-views/dialog-window.ts';
+import { findDialogPlace } from '../../app-views/dialog-window.ts';
 import { MAX_FILE_READ_SIZE, pickPath, readAllowedFile } from '../../host-services/file-dialogs.ts';
 import { assertSizeWithin } from '../contained-files.ts';
 import { defineFamily } from '../family.ts';
@@ -51,7 +51,7 @@ async function pick(appId: string, accept?: string[], directory?: boolean): Prom
   }
   appsWithOpenDialog.add(appId);
   try {
-    const picked = await pickPath(accept, directory, appId, findDialogWindow(appId));
+    const picked = await pickPath(accept, directory, appId, findDialogPlace(appId));
     if (picked.cancelled) noteDecline(appId);
     return picked;
   } finally {

@@ -258,6 +258,7 @@ test('file dialogs show what fits, and a script can answer in their place', asyn
 
   const all = desktop.dialogs.open({ defaultPath: files, kind: 'files' });
   await rows.getByText('a.txt').waitFor();
+  await surface().keyboard.press('F6');
   await surface().keyboard.press('Control+a');
   await surface().keyboard.press('Enter');
   expect(await all).toEqual([join(files, 'a.txt'), join(files, 'b.png')]);

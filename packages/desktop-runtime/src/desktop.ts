@@ -39,6 +39,7 @@ import { DesktopDialogs } from './surfaces/dialogs.ts';
 import { NativeSurfaces } from './surfaces/native-surfaces.ts';
 import { openWithSystem, showInFolder } from './surfaces/open-external.ts';
 import { completeTheme } from './surfaces/theme.ts';
+import { WaitingDialogs } from './surfaces/waiting-dialogs.ts';
 import { TypingWatch } from './typing-watch.ts';
 import { DesktopView } from './view.ts';
 import { Window } from './window.ts';
@@ -87,6 +88,7 @@ class RunningDesktop
   #theme: Required<Theme>;
   #surfaces: NativeSurfaces;
   #processes = new ProcessList();
+  #waitingDialogs = new WaitingDialogs(() => this.#sendKeyRules());
   readonly #closeRelays: (() => void)[] = [];
 
   constructor(options: DesktopOptions) {
@@ -104,14 +106,21 @@ class RunningDesktop
     };
     this.receiver = options.messages;
     this.#surfaces = new NativeSurfaces(options.testRelayFile !== undefined);
-    this.dialogs = new DesktopDialogs(this.#surfaces, () => this.#frontWindow(), this.typing);
+    this.dialogs = new DesktopDialogs(
+      this.#surfaces,
+      () => this.#frontWindow(),
+      this.typing,
+      this.#waitingDialogs,
+    );
     this.clipboard = new DesktopClipboard(() => this.#frontWindow());
     this.#theme = completeTheme(options.theme ?? { mode: 'light' });
     const { name, version } = options;
     this.#menu = new ApplicationMenu({
       name,
-      showAbout: (window) => this.dialogs.message({ message: name, detail: version }, window),
+      showAbout: (window) =>
+        this.dialogs.message({ message: name, detail: version, askedBy: window?.page }, window),
       quit: () => this.quit(),
+      noteChoice: (window) => this.typing.noteAct(window.page),
       findPage: (id) => this.findPage(id),
     });
     this.#browserHost = new BrowserHost(launch, {
@@ -307,7 +316,7 @@ class RunningDesktop
   #createPage(options: PageOptions = {}): DesktopPage {
     const session = (options.session as PartitionSession) ?? this.defaultSession;
     const page = new DesktopPage(this, session, options);
-    page.on('key', (key) => this.typing.noteKey(key));
+    page.on('key', (key) => this.typing.noteKey(page, key));
     page.on('pointer-down', () => this.typing.noteClick());
     return page;
   }
@@ -389,7 +398,15 @@ class RunningDesktop
   setApplicationMenu(items: readonly MenuItem[]): void {
     this.#menu.set(items);
     for (const window of this.windows) this.#menu.show(window);
+    this.#sendKeyRules();
+  }
+
+  #sendKeyRules(): void {
     for (const page of this.pagesByToken.values()) page.sendKeyRules();
+  }
+
+  get firstAccelerators() {
+    return this.#waitingDialogs.accelerators;
   }
 
   get accelerators() {
@@ -410,6 +427,7 @@ class RunningDesktop
   }
 
   useAccelerator(page: DesktopPage, id: number): void {
+    if (this.#waitingDialogs.use(id)) return;
     const window = this.windows.find((one) => one.shows(page));
     this.#menu.choose(id, window, page.id);
   }

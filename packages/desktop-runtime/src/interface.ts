@@ -739,11 +739,16 @@ export interface MenuItem {
 export interface Typing {
   /** The last key, by `performance.now()`. */
   readonly lastAt: number;
+  /** The page that got it. */
+  readonly page: Page | undefined;
+}
+
+export interface DialogRequest {
   /**
-   * Settles once the user pauses. Wait for it before a page opens a dialog that nobody has asked for,
-   * since that takes the keyboard. Message boxes wait by themselves.
+   * The page that shows the dialog in answer to a click or shortcut of the user, which then has the
+   * keyboard. Any other dialog opens beside the user's typing, and waits for a click or F6.
    */
-  pause(): Promise<void>;
+  askedBy?: Page | undefined;
 }
 
 export interface Dialogs {
@@ -756,9 +761,14 @@ export interface Dialogs {
   /** Returns an empty list when cancelled. */
   open(options: OpenDialogOptions, over?: DesktopWindow): Promise<string[]>;
   save(options: SaveDialogOptions, over?: DesktopWindow): Promise<string | undefined>;
+  /**
+   * Call it when a page shows a dialog that nobody has asked for, and the result once that has closed. F6
+   * then calls `enter`, which must give the dialog the keyboard.
+   */
+  wait(enter: () => void): Remove;
 }
 
-export interface MessageBoxOptions {
+export interface MessageBoxOptions extends DialogRequest {
   type?: 'info' | 'question' | 'warning' | 'error';
   message: string;
   detail?: string;
@@ -785,7 +795,7 @@ export interface FileFilter {
   extensions: readonly string[];
 }
 
-export interface OpenDialogOptions {
+export interface OpenDialogOptions extends DialogRequest {
   title?: string;
   /** On the button that confirms the choice; `Open` when absent. */
   acceptLabel?: string;
@@ -794,7 +804,7 @@ export interface OpenDialogOptions {
   filters?: readonly FileFilter[];
 }
 
-export interface SaveDialogOptions {
+export interface SaveDialogOptions extends DialogRequest {
   title?: string;
   /** An absolute path or just a file name. */
   defaultPath?: string;

@@ -20,14 +20,19 @@ export class PageDialogs {
   readonly dismissListeners = new Set<(message: string) => void>();
   #holds = new Set<object>();
   readonly #findSite: (frameUrl: string) => string;
+  readonly #takeAct: () => boolean;
   /** Named above the dialogs of pages that don't come from the web. */
   findOwner: () => string | Promise<string> = () => '';
   /** Handles the dialog that is being held. */
   #handleHeld: (() => void) | undefined;
 
-  /** `findSite` names the site that a frame's document comes from, or nothing if it is our own. */
-  constructor(findSite: (frameUrl: string) => string) {
+  /**
+   * `findSite` names the site that a frame's document comes from, or nothing if it is our own; `takeAct`
+   * tells whether the dialog answers a click of the user.
+   */
+  constructor(findSite: (frameUrl: string) => string, takeAct: () => boolean) {
     this.#findSite = findSite;
+    this.#takeAct = takeAct;
   }
 
   /** While tools use the page, no dialog of it may reach the user. */
@@ -97,6 +102,7 @@ export class PageDialogs {
     const { type, message, defaultPrompt = '', url } = dialog;
     const source = this.#findSite(url) || (await this.findOwner());
     if (signal.aborted) return undefined;
+    const isAsked = this.#takeAct();
     const offersBlock = ++this.#count >= OFFER_BLOCK_FROM;
     const answer = await compositor.askUser<'message-box'>(
       (request) => ({
@@ -108,6 +114,7 @@ export class PageDialogs {
         message,
         defaultPrompt,
         offersBlock,
+        isAsked,
       }),
       signal,
     );

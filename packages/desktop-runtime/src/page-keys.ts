@@ -10,13 +10,13 @@ export class PageKeys {
   shortcuts: readonly Shortcut[] = [];
   readonly locks = new Set<object>();
 
-  /** The page's own shortcuts come first, so that they win over those of the menu. */
-  rules(menuAccelerators: readonly Accelerator[]): KeyRules {
+  rules(host: Record<'firstAccelerators' | 'accelerators', readonly Accelerator[]>): KeyRules {
     const own = this.shortcuts.map(({ accelerator }, index) => ({
       id: FIRST_SHORTCUT_ID + index,
       ...readAccelerator(accelerator),
     }));
-    return { accelerators: [...own, ...menuAccelerators], isLocked: this.locks.size > 0 };
+    const accelerators = [...host.firstAccelerators, ...own, ...host.accelerators];
+    return { accelerators, isLocked: this.locks.size > 0 };
   }
 
   findShortcut(id: number): Shortcut | undefined {

@@ -55,6 +55,7 @@ import { readMemory } from './processes.ts';
 import type { PartitionSession } from './session.ts';
 import { toInputCommands } from './synthetic-input.ts';
 import { withTimeout } from './timeout.ts';
+import type { TypingWatch } from './typing-watch.ts';
 
 /** What all pages share. */
 export interface PageHost {
@@ -64,7 +65,9 @@ export interface PageHost {
   /** Keyed by the token with which a page's frames identify themselves. */
   pagesByToken: Map<string, DesktopPage>;
   entryUrl(address: string, partition: string): string;
-  /** The application menu's shortcuts. */
+  typing: TypingWatch;
+  /** These go before the page's own shortcuts, and the application menu's after them. */
+  firstAccelerators: readonly Accelerator[];
   accelerators: readonly Accelerator[];
   useAccelerator(page: DesktopPage, id: number): void;
   /** The user works in a window that doesn't show the page. */
@@ -144,7 +147,10 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #stopHolding: (() => void) | undefined;
   #keysPassedOn: Promise<void> | undefined;
   /** A page must not pass for the program itself, nor a frame for the app around it. */
-  #dialogs = new PageDialogs((frameUrl) => this.#siteOf(frameUrl) || this.#siteOf(this.url));
+  #dialogs = new PageDialogs(
+    (frameUrl) => this.#siteOf(frameUrl) || this.#siteOf(this.url),
+    () => this.#host.typing.takeAct(this),
+  );
   #processId = Promise.resolve<number | undefined>(undefined);
   #devTools: Promise<() => void> | undefined;
   #isMuted = false;
@@ -705,7 +711,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 
   addFrame(frame: PageFrame): void {
     this.#frames.add(frame);
-    frame.notify(this.#keys.rules(this.#host.accelerators));
+    frame.notify(this.#keys.rules(this.#host));
     if (frame.isTop && frame.isBridged) this.#top?.connect(frame);
   }
 
@@ -715,7 +721,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 
   /** Tells all frames which keys are not theirs. */
   sendKeyRules(): void {
-    const rules = this.#keys.rules(this.#host.accelerators);
+    const rules = this.#keys.rules(this.#host);
     for (const frame of this.#frames) frame.notify(rules);
   }
 
@@ -725,7 +731,8 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       this.#gestures.noteInput();
       if (kind === 'pointer-down') this.#compositor?.run({ do: 'note-click', id: this.id });
       this.emit(kind, detail);
-    } else if (kind === 'accelerator') {
+    } else if (kind === 'act') this.#host.typing.noteAct(this);
+    else if (kind === 'accelerator') {
       const shortcut = this.#keys.findShortcut(detail);
       if (shortcut) shortcut.run();
       else this.#host.useAccelerator(this, detail);
@@ -798,7 +805,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
         );
         // There the browser's own dialog takes Enter and a double click for Cancel.
         if (process.platform === 'linux') {
-          serveFileInputs(one, this.#host.dialogs, () => this.#dialogs.areSuppressed);
+          serveFileInputs(one, this.#host, this, () => this.#dialogs.areSuppressed);
         }
         const { userAgentOverride } = this.session;
         if (userAgentOverride) one.post('Emulation.setUserAgentOverride', userAgentOverride);

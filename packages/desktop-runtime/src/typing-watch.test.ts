@@ -1,30 +1,49 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import type { Page } from './interface.ts';
 import { TypingWatch } from './typing-watch.ts';
 
-test('dialogs wait while the user types, but not for one who has clicked or pressed a command', async () => {
-  const typing = new TypingWatch();
-  const isPaused = () => Promise.race([typing.pause().then(() => true), nextTurn(false)]);
-  const press = (key: string, control = false) =>
-    typing.noteKey({
+test('a dialog answers the user only right after a click or shortcut in the page that shows it', () => {
+  const [app, shell] = [{}, {}] as Page[];
+  const press = (typing: TypingWatch, page: Page, key: string, modifiers = {}) =>
+    typing.noteKey(page, {
       type: 'keyDown',
       key,
-      control,
       code: '',
-      meta: false,
-      alt: false,
-      shift: false,
+      ...{ control: false, alt: false, shift: false, meta: false },
+      ...modifiers,
     });
-  expect(await isPaused()).toBe(true);
-  for (const act of [() => press('Enter'), () => press('s', true), () => typing.noteClick()]) {
-    for (const key of ['a', ' ', 'Backspace', 'Process']) {
-      press(key);
-      expect(await isPaused(), key).toBe(false);
-    }
-    act();
-    expect(await isPaused(), `${act}`).toBe(true);
+  const cases: [string, (typing: TypingWatch) => void, boolean][] = [
+    ['a click', (typing) => typing.noteAct(app), true],
+    ['a shortcut', (typing) => press(typing, app, 'o', { control: true }), true],
+    ['nothing', () => {}, false],
+    ['a click in another page', (typing) => typing.noteAct(shell), false],
+    ['Enter, which can end a message', (typing) => press(typing, app, 'Enter'), false],
+    ['pasting', (typing) => press(typing, app, 'v', { control: true }), false],
+    [
+      '“@” on some keyboards',
+      (typing) => press(typing, app, '@', { control: true, alt: true }),
+      false,
+    ],
+    [
+      'typing after the click',
+      (typing) => {
+        typing.noteAct(app);
+        press(typing, shell, 'a');
+      },
+      false,
+    ],
+    [
+      'a click that has its answer',
+      (typing) => {
+        typing.noteAct(app);
+        typing.takeAct(app);
+      },
+      false,
+    ],
+  ];
+  for (const [act, happen, isAnswer] of cases) {
+    const typing = new TypingWatch();
+    happen(typing);
+    expect(typing.takeAct(app), act).toBe(isAnswer);
   }
-  press('a');
-  await typing.pause();
-  expect(performance.now() - typing.lastAt).toBeGreaterThan(900);
 });

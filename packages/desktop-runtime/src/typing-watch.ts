@@ -1,28 +1,41 @@
-import { setTimeout as sleep } from 'node:timers/promises';
-import type { KeyInput, Typing } from './interface.ts';
+import type { KeyInput, Page, Typing } from './interface.ts';
 
-const PAUSE_MS = 1000;
+/** The browser, too, lets a page open a file dialog for so long after a click. */
+const ACT_LASTS_MS = 5000;
 
+/**
+ * Knows what the user did last, in whichever page: typed, or gave a command by a click or shortcut. Only
+ * the dialog that answers such an act may take the keyboard.
+ */
 export class TypingWatch implements Typing {
   lastAt = Number.NEGATIVE_INFINITY;
-  #isOver = true;
+  page: Page | undefined;
+  #act: { page: Page; at: number } | undefined;
 
-  noteKey({ type, key, control, meta }: KeyInput): void {
+  noteKey(page: Page, { type, key, control, alt, meta }: KeyInput): void {
     if (type === 'keyUp') return;
     this.lastAt = performance.now();
-    // Whoever presses one of these may expect a dialog.
-    this.#isOver = control || meta || ['Enter', 'Escape', 'Tab'].includes(key);
+    this.page = page;
+    this.#act = undefined;
+    // Control and Alt together type a character, and the excluded letters edit a text.
+    const isShortcut = (control || meta) && !alt && key.length === 1 && !/[acvxyz]/i.test(key);
+    if (isShortcut) this.noteAct(page);
   }
 
+  /** For a click into a text, nothing follows that would make it an act. */
   noteClick(): void {
-    this.#isOver = true;
+    this.#act = undefined;
   }
 
-  async pause(): Promise<void> {
-    for (;;) {
-      const restMs = this.lastAt + PAUSE_MS - performance.now();
-      if (this.#isOver || restMs <= 0) return;
-      await sleep(restMs);
-    }
+  noteAct(page: Page): void {
+    this.#act = { page, at: performance.now() };
+  }
+
+  /** Whether a dialog of this page answers what the user did last. An act has one answer. */
+  takeAct(page: Page | undefined): boolean {
+    const act = this.#act;
+    if (!act || act.page !== page) return false;
+    this.#act = undefined;
+    return performance.now() - act.at < ACT_LASTS_MS;
   }
 }

@@ -18,6 +18,7 @@ export * from './controls/Tabs.tsx';
 export * from './overlays/Dialog.tsx';
 export * from './overlays/Menu.tsx';
 export * from './overlays/Popover.tsx';
+export * from './overlays/questions.ts';
 export * from './overlays/registry.ts';
 export * from './overlays/Tooltip.tsx';
 export { useSeen } from './use-seen.ts';

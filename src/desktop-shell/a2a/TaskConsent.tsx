@@ -4,7 +4,6 @@ import { useRef } from 'react';
 import { create } from 'zustand';
 import type { A2AMessageEnvelope } from '../../../contracts/a2a/records.ts';
 import { useT } from '../../store/translate.ts';
-import { useInPause } from '../use-in-pause.ts';
 
 type Answer = 'run' | 'decline' | 'decline-all';
 
@@ -24,7 +23,7 @@ export function askToRunTask(envelope: A2AMessageEnvelope, signal: AbortSignal):
 }
 
 export function TaskConsent() {
-  const question = useInPause(useTaskQuestion((state) => state.question));
+  const question = useTaskQuestion((state) => state.question);
   return question && <QuestionDialog key={question.envelope.id} question={question} />;
 }
 
@@ -36,6 +35,7 @@ function QuestionDialog({ question }: { question: Question }) {
   return (
     <ConfirmDialog
       open
+      unaskedHint={t('shell.enterQuestion')}
       canConfirm={isSeen}
       tone="primary"
       title={t('mainChatTask.question', { name: from.displayName })}

@@ -1,11 +1,12 @@
-import { Button, cx, Dialog, Input } from '@kivostrell/ui';
-import { type FormEvent, useId, useRef, useState } from 'react';
+import { Button, cx, Input } from '@kivostrell/ui';
+import { type FormEvent, useId, useState } from 'react';
 import { MAX_SIDE_EFFECT_TAG_LENGTH, type PreauthRequest } from '../../../contracts/ipc/runtime.ts';
 import type { CronPreauthFingerprint } from '../../../contracts/mcp-export/install-check.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { useT } from '../../store/translate.ts';
 import { Pill } from '../install/Pill.tsx';
+import { UnaskedDialog } from '../UnaskedDialog.tsx';
 
 interface Props {
   request: PreauthRequest;
@@ -20,7 +21,6 @@ const maxTypedLength = 250;
 export default function PreauthDialog({ request, onComplete }: Props) {
   const t = useT();
   const id = useId();
-  const field = useRef<HTMLInputElement>(null);
   const [typed, setTyped] = useState('');
   const [isPending, setPending] = useState(false);
   const [error, setError] = useState('');
@@ -49,10 +49,9 @@ export default function PreauthDialog({ request, onComplete }: Props) {
   }
 
   return (
-    <Dialog
+    <UnaskedDialog
       open
       onClose={() => isPending || onComplete()}
-      initialFocus={field}
       title={
         <span className="flex items-center gap-2">
           <Pill tone={toneOfKind[kind]}>{kind.toUpperCase()}</Pill> {t('cron.title')}
@@ -89,7 +88,6 @@ export default function PreauthDialog({ request, onComplete }: Props) {
           <label htmlFor={`${id}-tag`}>{t('cron.tag')}</label>
           <Input
             id={`${id}-tag`}
-            ref={field}
             value={typed}
             maxLength={maxTypedLength}
             disabled={isPending}
@@ -109,6 +107,6 @@ export default function PreauthDialog({ request, onComplete }: Props) {
           </p>
         )}
       </form>
-    </Dialog>
+    </UnaskedDialog>
   );
 }

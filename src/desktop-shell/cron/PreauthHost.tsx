@@ -1,14 +1,13 @@
 import { lazy, Suspense, useEffect, useState } from 'react';
 import type { PreauthRequest } from '../../../contracts/ipc/runtime.ts';
 import { desktopAPI } from '../../desktop-api.ts';
-import { useInPause } from '../use-in-pause.ts';
 
 const PreauthDialog = lazy(() => import('./PreauthDialog.tsx'));
 
 /** Shows the apps' requests to approve a tool for scheduled runs, one at a time. */
 export function PreauthHost() {
   const [requests, setRequests] = useState<PreauthRequest[]>([]);
-  const request = useInPause(requests[0]);
+  const request = requests[0];
   useEffect(() => {
     void desktopAPI()?.cronPreauthPending?.().then(setRequests, console.warn);
     return desktopAPI()?.onCronPreauthRequests?.(setRequests);

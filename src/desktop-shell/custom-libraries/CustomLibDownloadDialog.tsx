@@ -1,7 +1,7 @@
-import { Button, Dialog } from '@kivostrell/ui';
+import { Button } from '@kivostrell/ui';
 import { useT } from '../../store/translate.ts';
 import { ProgressBar } from '../ProgressBar.tsx';
-import { useInPause } from '../use-in-pause.ts';
+import { UnaskedDialog } from '../UnaskedDialog.tsx';
 import {
   approveDownload,
   formatSize,
@@ -12,13 +12,13 @@ import {
 
 export function CustomLibDownloadDialog() {
   const t = useT();
-  const request = useInPause(useCustomLibDownloads(({ queue }) => queue[0]));
+  const request = useCustomLibDownloads(({ queue }) => queue[0]);
   if (!request) return null;
   const { appName, libs, progress, failedCount = 0 } = request;
   const totalKb = libs.reduce((sum, { sizeKb = 0 }) => sum + sizeKb, 0);
   const hosts = new Set(libs.map(({ cdn }) => URL.parse(cdn)?.hostname));
   return (
-    <Dialog
+    <UnaskedDialog
       open
       size="sm"
       title={t('customLibraries.title')}
@@ -63,6 +63,6 @@ export function CustomLibDownloadDialog() {
           </p>
         )}
       </div>
-    </Dialog>
+    </UnaskedDialog>
   );
 }

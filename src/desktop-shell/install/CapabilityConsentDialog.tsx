@@ -1,4 +1,4 @@
-import { Button, Checkbox, cx, Dialog } from '@kivostrell/ui';
+import { Button, Checkbox, cx } from '@kivostrell/ui';
 import { useState } from 'react';
 import type { ResolvedCap } from '../../../contracts/capabilities/registry.ts';
 import { useT } from '../../store/translate.ts';
@@ -6,6 +6,7 @@ import type {
   CapabilityConsentRequest,
   CapabilityConsentResult,
 } from '../../store/ui/gate-slice.ts';
+import { UnaskedDialog } from '../UnaskedDialog.tsx';
 import { McpOffer } from './McpInstallApprovalDialog.tsx';
 import { Pill } from './Pill.tsx';
 
@@ -33,7 +34,7 @@ export function CapabilityConsentDialog({ request, onAnswer }: Props) {
   const grants = sensitive.map(({ id }) => id);
   const cancel = () => onAnswer({ approved: false, grants: [] });
   return (
-    <Dialog
+    <UnaskedDialog
       open
       onClose={cancel}
       className="w-135"
@@ -80,7 +81,7 @@ export function CapabilityConsentDialog({ request, onAnswer }: Props) {
           <McpOffer appName={request.appName} manifestMcp={request.mcp} />
         </div>
       )}
-    </Dialog>
+    </UnaskedDialog>
   );
 }
 

@@ -1,6 +1,5 @@
 import { lazy, Suspense, useEffect } from 'react';
 import { useUIStore } from '../../store/ui/ui-store.ts';
-import { useInPause } from '../use-in-pause.ts';
 import { followConsentRequests } from './consent-requests.ts';
 import { useInstallDialogs } from './install-dialogs.ts';
 
@@ -10,7 +9,6 @@ const OpenInstallDialogs = lazy(() => import('./OpenInstallDialogs.tsx'));
 export function InstallDialogs() {
   const needsConsent = useUIStore((state) => state.pendingCapabilityConsent !== null);
   const hasRequest = useInstallDialogs((requests) => Object.values(requests).some(Boolean));
-  const isOpen = useInPause(needsConsent || hasRequest);
   useEffect(followConsentRequests, []);
-  return <Suspense>{isOpen && <OpenInstallDialogs />}</Suspense>;
+  return <Suspense>{(needsConsent || hasRequest) && <OpenInstallDialogs />}</Suspense>;
 }

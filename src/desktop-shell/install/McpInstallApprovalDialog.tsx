@@ -1,4 +1,4 @@
-import { Button, cx, Dialog } from '@kivostrell/ui';
+import { Button, cx } from '@kivostrell/ui';
 import { Globe, Lock } from 'lucide-react';
 import {
   classifyRisk,
@@ -7,6 +7,7 @@ import {
   toolsOf,
 } from '../../../contracts/mcp-export/declaration-lite.ts';
 import { useT } from '../../store/translate.ts';
+import { UnaskedDialog } from '../UnaskedDialog.tsx';
 import type { McpInstallApprovalRequest, Pending } from './install-dialogs.ts';
 import { countTools, trustLabel } from './mcp-labels.ts';
 import { Pill } from './Pill.tsx';
@@ -24,7 +25,7 @@ export function McpInstallApprovalDialog(request: Pending<McpInstallApprovalRequ
   const { appName, publisherName, publisherTrustLevel, manifestMcp, onComplete } = request;
   const risk = risks[classifyRisk(manifestMcp)];
   return (
-    <Dialog
+    <UnaskedDialog
       open
       onClose={() => onComplete(false)}
       className="w-120"
@@ -51,7 +52,7 @@ export function McpInstallApprovalDialog(request: Pending<McpInstallApprovalRequ
       }
     >
       <McpOffer appName={appName} manifestMcp={manifestMcp} />
-    </Dialog>
+    </UnaskedDialog>
   );
 }
 

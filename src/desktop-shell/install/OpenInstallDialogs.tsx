@@ -1,7 +1,7 @@
-import { Button, Dialog } from '@kivostrell/ui';
-import { useRef } from 'react';
+import { Button } from '@kivostrell/ui';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
+import { UnaskedDialog } from '../UnaskedDialog.tsx';
 import { CapabilityConsentDialog } from './CapabilityConsentDialog.tsx';
 import { InstallPreviewCard } from './InstallPreviewCard.tsx';
 import { useInstallDialogs } from './install-dialogs.ts';
@@ -11,29 +11,18 @@ import { PublicExposeAuditDialog } from './PublicExposeAuditDialog.tsx';
 export default function OpenInstallDialogs() {
   const t = useT();
   const { preview, mcp, exposure, notice } = useInstallDialogs();
-  const cancelPreview = useRef<HTMLButtonElement>(null);
   return (
     <>
       {preview && (
-        <Dialog
-          open
-          title={preview.title}
-          // The first control stands below the text, which would scroll away.
-          initialFocus={cancelPreview}
-          onClose={() => preview.onComplete(false)}
-        >
-          <InstallPreviewCard
-            {...preview}
-            cancelButton={cancelPreview}
-            onAnswer={preview.onComplete}
-          />
-        </Dialog>
+        <UnaskedDialog open title={preview.title} onClose={() => preview.onComplete(false)}>
+          <InstallPreviewCard {...preview} onAnswer={preview.onComplete} />
+        </UnaskedDialog>
       )}
       <CapabilityConsentDialogHost />
       {mcp && <McpInstallApprovalDialog {...mcp} />}
       {exposure && <PublicExposeAuditDialog {...exposure} />}
       {notice && (
-        <Dialog
+        <UnaskedDialog
           open
           role="alertdialog"
           size="sm"

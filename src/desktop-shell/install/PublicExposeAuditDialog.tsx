@@ -1,7 +1,8 @@
-import { Button, cx, Dialog } from '@kivostrell/ui';
+import { Button, cx } from '@kivostrell/ui';
 import { Globe } from 'lucide-react';
 import { type McpProviderLite, toolsOf } from '../../../contracts/mcp-export/declaration-lite.ts';
 import { useT } from '../../store/translate.ts';
+import { UnaskedDialog } from '../UnaskedDialog.tsx';
 import type { Pending, PublicExposeAuditRequest } from './install-dialogs.ts';
 import { countTools, trustLabel } from './mcp-labels.ts';
 import { CodeChip } from './Pill.tsx';
@@ -10,7 +11,7 @@ export function PublicExposeAuditDialog(request: Pending<PublicExposeAuditReques
   const t = useT();
   const { publisherName, publisherTrustLevel, providers, onComplete } = request;
   return (
-    <Dialog
+    <UnaskedDialog
       open
       onClose={() => onComplete(false)}
       className="w-115 border-2 border-warn"
@@ -46,7 +47,7 @@ export function PublicExposeAuditDialog(request: Pending<PublicExposeAuditReques
         ))}
         <p className="text-muted italic">{t('install.exposeSummary', countTools(providers, t))}</p>
       </div>
-    </Dialog>
+    </UnaskedDialog>
   );
 }
 

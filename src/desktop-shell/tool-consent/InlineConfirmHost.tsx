@@ -1,5 +1,4 @@
 import { lazy, Suspense, useEffect } from 'react';
-import { useInPause } from '../use-in-pause.ts';
 import { followConsentRequests, useConsentQueue } from './consent-queue.ts';
 import { followExposureRequests } from './exposure-requests.ts';
 
@@ -10,7 +9,7 @@ export function InlineConfirmHost() {
   const requests = useConsentQueue((state) => state.requests);
   useEffect(followConsentRequests, []);
   useEffect(followExposureRequests, []);
-  const first = useInPause(requests[0]);
+  const first = requests[0];
   return (
     <Suspense>
       {first && (

@@ -1,4 +1,4 @@
-import { Button, Dialog, trackPopup, useSeen } from '@kivostrell/ui';
+import { Button, trackQuestionPopup, useSeen } from '@kivostrell/ui';
 import { type Ref, useRef } from 'react';
 import type { InlineConfirmRequestEnvelope } from '../../../contracts/ipc/app-tools.ts';
 import { appIdOf, appNameOf } from '../../store/apps/app-entry.ts';
@@ -6,6 +6,7 @@ import { useAppStore } from '../../store/apps/app-store.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { Pill } from '../install/Pill.tsx';
+import { UnaskedDialog } from '../UnaskedDialog.tsx';
 import { decide } from './consent-queue.ts';
 
 interface Props {
@@ -16,7 +17,6 @@ interface Props {
 /** A dialog for the main chat's calls, and a banner for all others. */
 export default function McpPermissionPrompt({ request, morePending }: Props) {
   const t = useT();
-  const details = useRef<HTMLDivElement>(null);
   const { kind, caller, op } = request;
   const callerName = useAppName(caller?.kind === 'app' ? caller.appId : '');
   const heading = {
@@ -31,25 +31,18 @@ export default function McpPermissionPrompt({ request, morePending }: Props) {
   );
 
   if (op === 'chat') {
-    // No button takes the focus: the user may be typing when the dialog opens.
     return (
-      <Dialog
-        open
-        title={title}
-        className="w-105"
-        initialFocus={details}
-        onClose={() => decide(request, 'deny')}
-      >
+      <UnaskedDialog open title={title} className="w-105" onClose={() => decide(request, 'deny')}>
         <div className="flex flex-col gap-3">
-          <CallDetails ref={details} request={request} />
+          <CallDetails request={request} />
           <Choices request={request} />
         </div>
-      </Dialog>
+      </UnaskedDialog>
     );
   }
   return (
     <section
-      ref={trackPopup}
+      ref={trackQuestionPopup}
       role="alertdialog"
       aria-label={heading}
       data-inline-confirm-host
@@ -60,6 +53,7 @@ export default function McpPermissionPrompt({ request, morePending }: Props) {
       <CallDetails request={request} />
       {!caller && <p className="text-xs text-muted italic">{t('toolConsent.agentWaits')}</p>}
       <Choices request={request} />
+      <p className="text-right text-xs text-muted">{t('shell.enterQuestion')}</p>
       {morePending > 0 && (
         <p className="text-right text-xs text-muted">
           {t('toolConsent.morePending', { count: morePending })}

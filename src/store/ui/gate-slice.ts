@@ -120,7 +120,8 @@ export const createGateSlice: StateCreator<UIState, [], [], GateSlice> = (set, g
 });
 
 /** A tool call or a program waits for the answer. */
-const isUrgent = ({ type }: ActiveGateData) => type === 'confirm' || type === 'command-approval';
+export const isUrgent = ({ type }: ActiveGateData) =>
+  type === 'confirm' || type === 'command-approval';
 
 /** The user may be typing an answer. */
 const isUserInGate = () =>

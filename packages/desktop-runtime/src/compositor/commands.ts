@@ -103,7 +103,8 @@ export type Command =
   | { do: 'menu-bar'; menus: ShownMenu[]; accelerators: Accelerator[] }
   | { do: 'open-menu-bar'; index: number }
   | { do: 'open-menu'; request: number; items: ShownItem[]; x: number; y: number }
-  | { do: 'message-box'; request: number; options: MessageBoxOptions }
+  /** `isAsked`: it answers a click or key of the user, and takes the keyboard. */
+  | { do: 'message-box'; request: number; options: MessageBoxOptions; isAsked: boolean }
   | {
       do: 'page-dialog';
       request: number;
@@ -115,9 +116,12 @@ export type Command =
       message: string;
       defaultPrompt: string;
       offersBlock: boolean;
+      isAsked: boolean;
     }
+  /** Gives the keyboard to a dialog that opened without being asked for. */
+  | { do: 'enter-dialog'; request: number }
   | { do: 'close-dialog'; request: number }
-  | { do: 'file-dialog'; request: number; options: FileDialogOptions }
+  | { do: 'file-dialog'; request: number; options: FileDialogOptions; isAsked: boolean }
   | { do: 'notify'; request: number; title: string; body?: string }
   | { do: 'show-folder'; reading: number; listing: FolderListing }
   | { do: 'drag-areas'; areas: readonly Rectangle[] }

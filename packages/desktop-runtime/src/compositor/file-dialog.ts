@@ -1,6 +1,6 @@
-import type { FileFilter } from '../interface.ts';
+import type { FileFilter, MessageBoxOptions } from '../interface.ts';
+import type { DialogPlace } from './dialog-places.ts';
 import type { createFileList, FolderEntry } from './file-list.ts';
-import type { showMessageBox } from './message-box.ts';
 import type { Texts } from './texts.ts';
 
 export interface FolderListing {
@@ -32,7 +32,12 @@ export function showFileDialog(
   options: FileDialogOptions,
   texts: Texts,
   readFolder: (path: string, base: string) => Promise<FolderListing>,
-  parts: { createFileList: typeof createFileList; showMessageBox: typeof showMessageBox },
+  parts: {
+    createFileList: typeof createFileList;
+    /** Asks in a message box, and returns the button. */
+    ask(box: MessageBoxOptions & { buttons: string[] }): Promise<number>;
+  },
+  place: DialogPlace,
 ): Promise<string[]> {
   const { kind, separator } = options;
   const isSave = kind === 'save';
@@ -49,7 +54,9 @@ export function showFileDialog(
     return made;
   };
 
-  const dialog = add(document.body, 'dialog', 'dialog file-dialog');
+  const dialog = document.createElement('dialog');
+  dialog.className = 'dialog file-dialog';
+  const takeFocus = () => (isSave ? nameField : list).focus();
   const title = {
     file: texts.openFile,
     files: texts.openFiles,
@@ -146,13 +153,13 @@ export function showFileDialog(
     folder = found;
     render();
     if (!entries.selected().length) entries.select(({ name }) => pathOf(name) === left);
-    if (document.activeElement !== nameField) list.focus();
+    if (dialog.contains(document.activeElement) && document.activeElement !== nameField)
+      list.focus();
   }
 
   return new Promise((resolve) => {
     const end = (paths: string[]) => {
-      dialog.close();
-      dialog.remove();
+      place.close(dialog);
       resolve(paths);
     };
     /** Resolves the name like a shell does: it may name another folder, or be one. */
@@ -160,11 +167,7 @@ export function showFileDialog(
       const found = await read(nameField.value.trim());
       if (!dialog.open) return;
       if (found.error) {
-        await parts.showMessageBox({
-          type: 'warning',
-          message: texts[found.error],
-          buttons: [texts.ok],
-        });
+        await parts.ask({ type: 'warning', message: texts[found.error], buttons: [texts.ok] });
       } else if (!found.file) {
         nameField.value = '';
         show(found);
@@ -194,15 +197,14 @@ export function showFileDialog(
       end([]);
     });
     cancel.addEventListener('click', () => end([]));
-    dialog.showModal();
+    place.open(dialog, takeFocus);
     go(options.startPath).then(() => {
       for (const { name, label, path } of folder?.places ?? []) {
-        const place = add(places, 'button', 'place', label ?? texts[name]);
-        place.dataset.path = path;
-        place.addEventListener('click', () => go(path));
+        const button = add(places, 'button', 'place', label ?? texts[name]);
+        button.dataset.path = path;
+        button.addEventListener('click', () => go(path));
       }
       render();
-      if (isSave) nameField.focus();
       // Select the name without its extension.
       nameField.setSelectionRange(0, nameField.value.replace(/\.[^.]*$/, '').length);
     });
@@ -239,7 +241,7 @@ export function showFileDialog(
   }
 
   async function askToReplace(name: string): Promise<boolean> {
-    const { button } = await parts.showMessageBox({
+    const button = await parts.ask({
       type: 'warning',
       message: texts.askToReplace.replace('%', () => name),
       buttons: [texts.cancel, texts.replace],

@@ -66,7 +66,7 @@ test('what comes and goes beside the user leaves the keyboard where the user typ
     }
   };
   const press = async (key: string, text?: string) => {
-    const windowsVirtualKeyCode = { Enter: 13, Escape: 27 }[key];
+    const windowsVirtualKeyCode = { Enter: 13, Escape: 27, F6: 117 }[key];
     const common = { key, windowsVirtualKeyCode };
     await compositor.command('Input.dispatchKeyEvent', { type: 'keyDown', text, ...common });
     await compositor.command('Input.dispatchKeyEvent', { type: 'keyUp', ...common });
@@ -85,11 +85,17 @@ test('what comes and goes beside the user leaves the keyboard where the user typ
   const isOpen = (selector: string) => () => read(`!!document.querySelector('${selector}')`);
   const hasFocus = (selector: string) => () =>
     read(`!!document.activeElement.closest('${selector}')`);
-  const openAndLeave = async (open: () => unknown, selector: string, key: string) => {
+  /** Nobody has asked for the dialog, so it doesn't take the keyboard by itself. */
+  const enterDialog = async () => {
+    await expect.poll(isOpen('dialog')).toBe(true);
+    // The page learns a moment later that the key isn't its own now.
+    await expect.poll(() => press('F6').then(hasFocus('dialog'))).toBe(true);
+  };
+  const openAndClose = async (open: () => unknown) => {
     open();
-    await expect.poll(hasFocus(selector)).toBe(true);
-    await press(key, key === 'Enter' ? '\r' : undefined);
-    await expect.poll(isOpen(selector)).toBe(false);
+    await enterDialog();
+    await press('Enter', '\r');
+    await expect.poll(isOpen('dialog')).toBe(false);
   };
   const alert = () => view.page.run("setTimeout(() => alert('Done'))");
 
@@ -101,19 +107,45 @@ test('what comes and goes beside the user leaves the keyboard where the user typ
   };
   const replaceBehindBox = async () => {
     void desktop.dialogs.message({ message: 'Done' }, window);
-    await expect.poll(hasFocus('dialog')).toBe(true);
+    await enterDialog();
     await replacePage();
     await press('Enter', '\r');
   };
-  const useMenu = () => openAndLeave(() => click(60, 14), '.menu', 'Escape');
-  const closeBox = () =>
-    openAndLeave(() => desktop.dialogs.message({ message: 'Done' }, window), 'dialog', 'Enter');
+  const useMenu = async () => {
+    await click(60, 14);
+    await expect.poll(hasFocus('.menu')).toBe(true);
+    await press('Escape');
+    await expect.poll(isOpen('.menu')).toBe(false);
+  };
+  const closeBox = () => openAndClose(() => desktop.dialogs.message({ message: 'Done' }, window));
+  const answers: unknown[] = [];
+  /** They stay open, and would take the next Enter for a yes. */
+  const askUnasked = async () => {
+    const box = { message: 'Allow it?', buttons: ['Allow', 'Deny'] };
+    void desktop.dialogs.message(box, window).then((answer) => answers.push(answer));
+    void desktop.dialogs.open({ kind: 'folder' }, window).then((paths) => answers.push(paths));
+    await expect.poll(() => read("document.querySelectorAll('dialog').length")).toBeGreaterThan(1);
+    // Longer than the box ignores all clicks and keys.
+    await setTimeout(700);
+    await press('Enter', '\r');
+    await press(' ', ' ');
+    return ' ';
+  };
+  const typeBehindAlert = async () => {
+    await alert();
+    await expect.poll(isOpen('dialog')).toBe(true);
+    await press('x', 'x');
+    await enterDialog();
+    await press('Enter', '\r');
+    return 'x';
+  };
   const cases: [place: keyof typeof places, event: string, happen: () => unknown][] = [
     ['app', 'the user leaves a menu', useMenu],
     ['app', 'the user closes a message box', closeBox],
     ['app', 'its page is replaced', replacePage],
     ['app', 'its page is replaced behind a message box that the user closes', replaceBehindBox],
-    ['app', "the user closes the app's alert", () => openAndLeave(alert, 'dialog', 'Enter')],
+    ['app', "the user closes the app's alert", () => openAndClose(alert)],
+    ['app', 'the user types before closing an alert of the app', typeBehindAlert],
     ['chat', 'the user leaves a menu', useMenu],
     ['chat', 'the user closes a message box', closeBox],
     [
@@ -142,6 +174,7 @@ test('what comes and goes beside the user leaves the keyboard where the user typ
         await expect.poll(isOpen('dialog')).toBe(true);
       },
     ],
+    ['chat', 'questions open by themselves', askUnasked],
   ];
   for (const [place, message, happen] of cases) {
     // The view that had the keyboard before is the one that may take it along.
@@ -149,13 +182,15 @@ test('what comes and goes beside the user leaves the keyboard where the user typ
     await clickInto(place);
     const before = await places[place].read();
     await press('a', 'a');
-    await happen();
+    const typedMeanwhile = (await happen()) ?? '';
     // The compositor takes the focus from a hidden element when it renders the next frame.
     await read('new Promise((done) => requestAnimationFrame(() => setTimeout(done)))');
     await press('b', 'b');
     await press('c', 'c');
-    await expect.poll(places[place].read, { message }).toBe(`${before}abc`);
+    const expected = `${before}a${typedMeanwhile}bc`;
+    await expect.poll(places[place].read, { message }).toBe(expected);
   }
+  expect(answers).toEqual([]);
 
   // The keys that had to wait come before the first ones that a new page gets directly, and no page is
   // replaced before it has them all.

@@ -1,4 +1,5 @@
 import type { MessageBoxOptions } from '../interface.ts';
+import type { DialogPlace } from './dialog-places.ts';
 
 interface BoxAnswer {
   button: number;
@@ -6,25 +7,26 @@ interface BoxAnswer {
   text: string;
 }
 
-/**
- * Shows a message box: modal over the whole window, or inside an element that covers only a part of
- * it. There the caller gives the keyboard back. Runs in the compositor.
- */
+/** Shows a message box. Runs in the compositor. */
 export function showMessageBox(
   options: MessageBoxOptions & { buttons: readonly string[]; input?: string; source?: string },
+  place: DialogPlace,
   signal?: AbortSignal,
-  { cover, takesFocus = true }: { cover?: HTMLElement; takesFocus?: boolean } = {},
 ): Promise<BoxAnswer> {
   const { type = 'info', message, detail, image, buttons, checkbox, input, source } = options;
-  const add = (parent: Element, tag: string, className = '', text = '') => {
+  const make = (tag: string, className = '', text = '') => {
     const made = document.createElement(tag);
     if (className) made.className = className;
     made.textContent = text;
+    return made;
+  };
+  const add = (parent: Element, ...described: Parameters<typeof make>) => {
+    const made = make(...described);
     parent.append(made);
     return made;
   };
 
-  const dialog = add(cover ?? document.body, 'dialog', 'dialog message-box') as HTMLDialogElement;
+  const dialog = make('dialog', 'dialog message-box') as HTMLDialogElement;
   dialog.setAttribute('role', type === 'info' ? 'dialog' : 'alertdialog');
   dialog.setAttribute('aria-labelledby', 'box-message');
   add(dialog, 'div', `sign ${type}`, { info: 'i', question: '?', warning: '!', error: '×' }[type]);
@@ -50,27 +52,19 @@ export function showMessageBox(
 
   return new Promise((resolve) => {
     const answer = (button: number) => {
-      dialog.close();
-      dialog.remove();
+      place.close(dialog);
       resolve({ button, isChecked: check?.checked ?? false, text: field?.value ?? '' });
     };
     const defaultButton = options.defaultButton ?? 0;
-    buttons.forEach((label, index) => {
-      const button = add(
-        row,
-        'button',
-        index === defaultButton ? 'button default' : 'button',
-        label,
-      );
+    const choices = buttons.map((label, index) => {
+      const className = index === defaultButton ? 'button default' : 'button';
+      const button = add(row, 'button', className, label) as HTMLButtonElement;
       button.addEventListener('click', () => answer(index));
+      return button;
     });
     dialog.addEventListener('cancel', (event) => {
       event.preventDefault();
       answer(options.cancelButton ?? buttons.length - 1);
-    });
-    // Only a modal dialog reports Escape as its cancellation.
-    cover?.addEventListener('keydown', ({ key }) => {
-      if (key === 'Escape') dialog.dispatchEvent(new Event('cancel'));
     });
     signal?.addEventListener('abort', () => dialog.dispatchEvent(new Event('cancel')));
     field?.addEventListener('keydown', (event) => {
@@ -78,48 +72,42 @@ export function showMessageBox(
       event.preventDefault();
       answer(defaultButton);
     });
-    // `show` would focus the dialog.
-    if (cover) dialog.open = true;
-    else dialog.showModal();
-    // A long text scrolls, which must also work by keyboard.
-    if (words.scrollHeight > words.clientHeight) words.tabIndex = 0;
     const takeFocus = () => {
       if (field) field.select();
-      else (row.children[defaultButton] as HTMLElement | undefined)?.focus();
+      // Until the choices may be used, the dialog itself keeps the keyboard.
+      else if (choices[defaultButton]?.disabled) dialog.focus();
+      else choices[defaultButton]?.focus();
     };
-    if (!cover && buttons.length > 1) holdAnswers();
-    else if (takesFocus) takeFocus();
+    dialog.tabIndex = -1;
+    if (place.mayCoverOthers && buttons.length > 1) holdChoices();
+    place.open(dialog, takeFocus);
+    // A long text scrolls, which must also work by keyboard.
+    if (words.scrollHeight > words.clientHeight) words.tabIndex = 0;
 
     /**
-     * A choice can be made once the box has been on top for half a second without a key press. The
-     * user may be typing or clicking elsewhere when it opens, and must not agree to anything by that.
+     * A choice can be made once the box has been on top for half a second without a key press: a click or
+     * a key that was meant for what stood there before must not agree to anything.
      */
-    function holdAnswers(): void {
-      const choices = [...row.children] as HTMLButtonElement[];
-      let isHeld = false;
+    function holdChoices(): void {
       let ticks = 0;
-      const tick = () => {
-        if (!dialog.open) return clearInterval(timer);
-        const isOnTop = [...document.querySelectorAll('dialog:modal')].at(-1) === dialog;
-        ticks = isOnTop && !document.hidden ? ticks + 1 : 0;
-        const mustHold = ticks <= 10;
-        if (mustHold === isHeld) return;
-        isHeld = mustHold;
+      const hold = (isHeld: boolean) => {
+        const hasFocus = [dialog, ...choices].some((one) => one === document.activeElement);
         for (const choice of choices) choice.disabled = isHeld;
-        if (isHeld) dialog.focus();
-        else takeFocus();
+        if (hasFocus) takeFocus();
       };
-      const timer = setInterval(tick, 50);
-      tick();
+      hold(true);
+      const timer = setInterval(() => {
+        if (!dialog.open) return clearInterval(timer);
+        const dialogs = [...document.querySelectorAll('dialog[open]')];
+        const onTop = dialogs.findLast((one) => one.matches(':modal')) ?? dialogs.at(-1);
+        const wasHeld = ticks <= 10;
+        ticks = onTop === dialog && !document.hidden ? ticks + 1 : 0;
+        const isHeld = ticks <= 10;
+        if (isHeld !== wasHeld) hold(isHeld);
+      }, 50);
       dialog.addEventListener('keydown', () => {
-        if (isHeld) ticks = 0;
+        if (ticks <= 10) ticks = 0;
       });
     }
-
-    cover?.addEventListener('pointerdown', (event) => {
-      if (event.target !== cover) return;
-      event.preventDefault();
-      takeFocus();
-    });
   });
 }

@@ -5,6 +5,7 @@ import type { StaticResponse } from '../server/compositor-server.ts';
 import { afterPage } from './after-page.ts';
 import { createCaptions } from './captions.ts';
 import type { Command } from './commands.ts';
+import { createDialogPlaces } from './dialog-places.ts';
 import { showFileDialog } from './file-dialog.ts';
 import { createFileList } from './file-list.ts';
 import { createKeyboardFocus } from './keyboard-focus.ts';
@@ -56,6 +57,7 @@ const fontFaces = fontWeights
 const parts = `{
   afterPage: ${afterPage},
   createCaptions: ${createCaptions},
+  createDialogPlaces: ${createDialogPlaces},
   createFileList: ${createFileList},
   createKeyboardFocus: ${createKeyboardFocus},
   createMenus: ${createMenus},

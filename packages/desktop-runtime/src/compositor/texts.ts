@@ -3,6 +3,7 @@ const en = {
   cancel: 'Cancel',
   /** `%` is replaced by a site's address or an app's name. */
   pageSays: '% says',
+  enterDialog: 'To answer with the keyboard, press F6.',
   blockDialogs: 'Don’t let this page show more dialogs',
   close: 'Close',
   open: 'Open',
@@ -38,6 +39,7 @@ const zh: Texts = {
   ok: '确定',
   cancel: '取消',
   pageSays: '%显示',
+  enterDialog: '按 F6 键即可用键盘回答。',
   blockDialogs: '不再允许此页面显示对话框',
   close: '关闭',
   open: '打开',

@@ -12,6 +12,7 @@ export type FrameNotice =
   | { kind: 'focus'; detail: boolean }
   | { kind: 'key'; detail: KeyInput }
   | { kind: 'pointer-down'; detail: undefined }
+  | { kind: 'act'; detail: undefined }
   | { kind: 'accelerator'; detail: number }
   | { kind: 'context-menu'; detail: ContextMenuRequest }
   | { kind: 'program-link'; detail: string }

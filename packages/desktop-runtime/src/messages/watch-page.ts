@@ -30,6 +30,15 @@ export function watchPage(
   });
   const reportPointer = (event: Event) => event.isTrusted && notice('pointer-down', undefined);
   addEventListener('pointerdown', reportPointer, { capture: true, passive: true });
+  // A button that is pressed by keyboard is clicked too. After a click into a text, the user types.
+  const fields =
+    'textarea, select, input:not([type=button], [type=submit], [type=file], [type=checkbox])';
+  const reportAct = (event: MouseEvent) => {
+    const target = event.composedPath()[0] as HTMLElement;
+    const isText = target.isContentEditable || target.matches?.(fields);
+    if (event.isTrusted) notice(isText ? 'pointer-down' : 'act', undefined);
+  };
+  addEventListener('click', reportAct, { capture: true, passive: true });
   // The page may show its own menu.
   const ask = (event: MouseEvent) => {
     if (event.defaultPrevented) return;

@@ -12,6 +12,8 @@ interface MenuActions {
   name: string;
   showAbout(window: Window | undefined): void;
   quit(): void;
+  /** The user has chosen an entry, which may open a dialog. */
+  noteChoice(window: Window): void;
   findPage(pageId: number): DesktopPage | undefined;
 }
 
@@ -59,6 +61,7 @@ export class ApplicationMenu {
   }
 
   use(item: MenuItem, window: Window | undefined, focusedPageId?: number): void {
+    if (window) this.#actions.noteChoice(window);
     const page = focusedPageId === undefined ? window?.page : this.#actions.findPage(focusedPageId);
     Promise.try(() => this.#run(item, window, page)).catch((error) =>
       console.error('[desktop-runtime] a menu entry failed:', error),

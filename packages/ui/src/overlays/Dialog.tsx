@@ -1,9 +1,11 @@
 import { Dialog as Base } from '@base-ui/react/dialog';
 import { X } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useId, useRef } from 'react';
 import { cx } from '../class-names.ts';
 import { Button, IconButton } from '../controls/Button.tsx';
-import { trackModal } from './registry.ts';
+import { useSeen } from '../use-seen.ts';
+import { trackQuestion } from './questions.ts';
+import { trackModal, trackPopup } from './registry.ts';
 
 export interface DialogProps extends Pick<Base.Popup.Props, 'initialFocus' | 'finalFocus'> {
   open: boolean;
@@ -22,11 +24,17 @@ export interface DialogProps extends Pick<Base.Popup.Props, 'initialFocus' | 'fi
   role?: 'dialog' | 'alertdialog';
   className?: string;
   children?: ReactNode;
+  /**
+   * Set it if the dialog answers no click or key of the user. It then leaves them the keyboard and the
+   * rest of the page, and shows this text, which must name the key that enters it.
+   */
+  unaskedHint?: string | undefined;
 }
 
 export function Dialog(props: DialogProps) {
   const { open, onClose, title, description, closeLabel, actions, children } = props;
-  const { position = 'center', size = 'md', role = 'dialog' } = props;
+  const { position = 'center', size = 'md', role = 'dialog', unaskedHint } = props;
+  if (unaskedHint) return open && <Question {...props} hint={unaskedHint} />;
   return (
     <Base.Root
       open={open}
@@ -68,7 +76,51 @@ export function Dialog(props: DialogProps) {
   );
 }
 
-export interface ConfirmDialogProps {
+/** A `ref` callback for a question that lies above the page. */
+export const trackQuestionPopup = (element: HTMLElement | null) => {
+  const stops = [trackPopup(element), trackQuestion(element)];
+  return () => {
+    for (const stop of stops) stop?.();
+  };
+};
+
+function Question(props: DialogProps & { hint: string }) {
+  const { onClose, title, description, actions, children, hint } = props;
+  const id = useId();
+  const content = useRef<HTMLDivElement>(null);
+  const isSeen = useSeen(content);
+  return (
+    <section
+      ref={trackQuestionPopup}
+      role={props.role ?? 'dialog'}
+      aria-labelledby={id}
+      tabIndex={-1}
+      data-position="beside"
+      data-size={props.size ?? 'md'}
+      className={cx('ui-dialog', props.className)}
+      onKeyDown={(event) => {
+        if (event.key === 'Escape' && !event.defaultPrevented) onClose();
+      }}
+    >
+      {/* A click goes to what was there before. */}
+      <div ref={content} inert={!isSeen} className="flex min-h-0 flex-col gap-4">
+        <div className="px-5">
+          <h2 id={id} role="alert" className="text-base font-semibold wrap-anywhere">
+            {title}
+          </h2>
+          {description && <div className="mt-1.5 text-muted">{description}</div>}
+        </div>
+        {children && <div className="-my-1 min-h-0 grow overflow-y-auto px-5 py-1">{children}</div>}
+        {actions && <div className="mt-1 flex justify-end gap-2 px-5">{actions}</div>}
+      </div>
+      <p role="alert" className="-mt-1 px-5 text-right text-xs text-muted">
+        {hint}
+      </p>
+    </section>
+  );
+}
+
+export interface ConfirmDialogProps extends Pick<DialogProps, 'unaskedHint'> {
   open: boolean;
   title: string;
   description: ReactNode;

@@ -1,4 +1,4 @@
-// The message input, which a decision card replaces while the agent waits for an answer.
+// The message input. While the agent waits for an answer, its decision card stands above.
 import {
   AttachButton,
   Chips,
@@ -16,9 +16,7 @@ import { useSessionStore } from '../../../store/sessions/session-store.ts';
 import { useT } from '../../../store/translate.ts';
 import { MentionMenu, mentionOptionId } from '../../a2a/MentionMenu.tsx';
 import { usePaneFileDrop } from '../../pane-file-drop.ts';
-import { useInPause } from '../../use-in-pause.ts';
 import { BottomDecisionCard } from '../gates/BottomDecisionCard.tsx';
-import { isBesideInput } from '../gates/gate-data.ts';
 import { useGateOf } from '../gates/use-gate.ts';
 import { ContextRingButton } from '../model/ContextRingButton.tsx';
 import { ModelSelectorButton } from '../model/ModelSelectorButton.tsx';
@@ -38,14 +36,11 @@ import { useStagedFiles } from './use-staged-files.ts';
 const largeButton = 'size-9 *:size-5';
 
 export function Composer(props: ChatPane) {
-  const gate = useInPause(useGateOf(props.agentId, props.appId));
+  const gate = useGateOf(props.agentId, props.appId);
   return (
     <div className="mx-auto flex w-full max-w-[51rem] flex-col gap-2 px-6 pb-5">
       <BottomDecisionCard gate={gate} />
-      {/* Hidden rather than unmounted, to preserve an IME composition or a selection. */}
-      <div hidden={gate !== null && !isBesideInput(gate)}>
-        <MessageInput {...props} />
-      </div>
+      <MessageInput {...props} />
     </div>
   );
 }

@@ -3,10 +3,8 @@ const chatDocument = () =>
 const composerInput = () =>
   chatDocument().querySelector<HTMLTextAreaElement>('[data-composer-input]');
 
-/** Focuses the decision card if one is shown, otherwise the message input. */
 export function focusComposer(): void {
-  const question = chatDocument().querySelector<HTMLElement>('[data-decision]');
-  (question ?? composerInput())?.focus();
+  composerInput()?.focus();
 }
 
 /** Focuses the composer after a mouse click; keyboard activation leaves the focus where it is. */

@@ -1,14 +1,21 @@
-// The decision that the agent is waiting for, shown in place of the message input.
-import { Button, Input, useSeen } from '@kivostrell/ui';
+// The decision that the agent is waiting for. The user goes on writing below it, and enters it by a click or F6.
+import { Button, Input, trackQuestion, useSeen } from '@kivostrell/ui';
 import { isComposing } from '@kivostrell/ui/input-method';
-import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type FocusEvent,
+  type KeyboardEvent,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { useKivoAgentBridge } from '../../../store/bridge-store.ts';
 import { useT } from '../../../store/translate.ts';
 import type { ActiveGateData, ActiveGateOption } from '../../../store/ui/gate-slice.ts';
-import { focusComposer, isComposerFocused } from '../composer/focus.ts';
 import { StopButton } from '../composer/StopButton.tsx';
 import { answerGate } from './answer-gate.ts';
-import { isBesideInput, optionOnTimeout } from './gate-data.ts';
+import { optionOnTimeout } from './gate-data.ts';
 
 export function BottomDecisionCard({ gate }: { gate: ActiveGateData | null }) {
   return gate && <Decision key={gate.id} gate={gate} />;
@@ -22,7 +29,8 @@ function Decision({ gate }: { gate: ActiveGateData }) {
   const [selected, select] = useState(defaultIndex);
   const [text, setText] = useState('');
   const ids = useId();
-  const card = useCardFocus(!isBesideInput(gate));
+  const card = useRef<HTMLFormElement>(null);
+  useLayoutEffect(() => trackQuestion(card.current), []);
   const isSeen = useSeen(card);
   const isAnswered = useRef(false);
 
@@ -42,7 +50,6 @@ function Decision({ gate }: { gate: ActiveGateData }) {
   });
   const isDanger = options[selected]?.variant === 'danger';
   const handleKeyDown = (event: KeyboardEvent<HTMLFormElement>) => {
-    focusOptionsOnArrow(event);
     if (event.key !== 'Escape' || isComposing(event.nativeEvent)) return;
     // Escape only dismisses gates that have a cancel option.
     const cancel = options.find(({ id }) => id === 'cancel');
@@ -56,7 +63,8 @@ function Decision({ gate }: { gate: ActiveGateData }) {
       data-decision=""
       aria-labelledby={`${ids}title`}
       aria-describedby={detail.length > 0 ? `${ids}detail` : undefined}
-      className="max-h-[75vh] overflow-y-auto rounded-2xl border border-line bg-card p-4 shadow-card outline-none focus-visible:border-accent focus-visible:inset-ring focus-visible:inset-ring-accent"
+      className="group/decision max-h-[75vh] overflow-y-auto rounded-2xl border border-line bg-card p-4 shadow-card outline-none focus-visible:border-accent focus-visible:inset-ring focus-visible:inset-ring-accent"
+      onFocus={focusSelectedOption}
       onKeyDown={handleKeyDown}
       onSubmit={(event) => {
         event.preventDefault();
@@ -113,7 +121,8 @@ function Decision({ gate }: { gate: ActiveGateData }) {
       </fieldset>
       <div className="mt-3 flex items-center gap-2">
         <span className="flex-1 text-xs text-muted tabular-nums">
-          {secondsLeft > 0 && `${secondsLeft}s`}
+          {secondsLeft > 0 && `${secondsLeft}s `}
+          <span className="group-focus-within/decision:invisible">{t('shell.enterQuestion')}</span>
         </span>
         {/* Keep Stop reachable even when the agent asks one question after another. */}
         {isAgentWorking && <StopButton />}
@@ -166,28 +175,10 @@ function Option(props: {
   );
 }
 
-/**
- * Moves the focus from the composer to the card itself rather than to an option, so that an Enter
- * meant for a message cannot approve anything.
- */
-function useCardFocus(isInPlaceOfInput: boolean) {
-  const card = useRef<HTMLFormElement>(null);
-  // A layout effect, so that the clean-up runs while the card still contains the focus.
-  useLayoutEffect(() => {
-    const form = card.current;
-    if (isInPlaceOfInput && isComposerFocused()) form?.focus();
-    return () => {
-      if (form?.contains(document.activeElement)) setTimeout(focusComposer);
-    };
-  }, [isInPlaceOfInput]);
-  return card;
-}
-
-function focusOptionsOnArrow(event: KeyboardEvent<HTMLFormElement>): void {
-  const form = event.currentTarget;
-  if (event.target !== form || !/^Arrow(Up|Down)$/.test(event.key)) return;
-  event.preventDefault();
-  form.querySelector<HTMLInputElement>('input:checked')?.focus();
+/** After a click on the card's text, the arrow keys choose and Enter submits. */
+function focusSelectedOption({ target, currentTarget }: FocusEvent<HTMLFormElement>): void {
+  if (target !== currentTarget) return;
+  currentTarget.querySelector<HTMLInputElement>('input:checked')?.focus();
 }
 
 /** Seconds until the gate answers itself, 0 without a countdown. */

@@ -3,15 +3,13 @@ import { t } from '../../../store/translate.ts';
 import type { ActiveGateData, ActiveGateOption } from '../../../store/ui/gate-slice.ts';
 import type { PlainTextKey } from '../../../texts/catalog.ts';
 
-/** The user may as well write a message, or choose another model first. */
-export const isBesideInput = ({ meta }: ActiveGateData): boolean => meta?.action === 'resume';
-
 export interface ConfirmData {
   toolUseId: string;
   toolName?: string;
   title: string;
   description?: string;
   options?: { id: string; label: string; style?: string }[];
+  isDenyFirst?: boolean;
   timeoutMs?: number;
 }
 
@@ -67,7 +65,7 @@ export function confirmGate(data: ConfirmData, agentId: string): ActiveGateData 
     options,
     defaultIndex: Math.max(
       0,
-      options.findIndex(({ id }) => id === 'approve'),
+      options.findIndex(({ id }) => id === (data.isDenyFirst ? 'deny' : 'approve')),
     ),
     ...countdownOf(data),
     meta: { toolUseId, toolName, agentId },

@@ -1,0 +1,115 @@
+import type { createKeyboardFocus } from './keyboard-focus.ts';
+import type { Texts } from './texts.ts';
+
+/** Where a dialog stands, and whether it has the keyboard. */
+export interface DialogPlace {
+  /** What was there before can be anything that the user is about to click. */
+  readonly mayCoverOthers: boolean;
+  /** `takeFocus` focuses the dialog's first control. */
+  open(dialog: HTMLDialogElement, takeFocus: () => void): void;
+  close(dialog: HTMLDialogElement): void;
+}
+
+/** Runs in the compositor. */
+export function createDialogPlaces(
+  focus: ReturnType<typeof createKeyboardFocus>,
+  findWindowPage: () => HTMLElement | undefined,
+  getTexts: () => Texts,
+) {
+  /** For a dialog that answers a click or key of the user: it covers the window and has the keyboard. */
+  function onTop(): DialogPlace {
+    const returnKeyboard = focus.lend();
+    return {
+      mayCoverOthers: true,
+      open(dialog, takeFocus) {
+        document.body.append(dialog);
+        dialog.showModal();
+        takeFocus();
+      },
+      close(dialog) {
+        dialog.close();
+        dialog.remove();
+        returnKeyboard(findWindowPage());
+      },
+    };
+  }
+
+  /**
+   * For any other dialog: the user goes on typing and clicking beside it. A click or F6 enters it, which
+   * `enter` does.
+   */
+  function beside(): DialogPlace & { enter(): void } {
+    let returnKeyboard: ReturnType<typeof focus.lend> | undefined;
+    let enter = () => {};
+    return {
+      mayCoverOthers: true,
+      open(dialog, takeFocus) {
+        dialog.classList.add('beside');
+        const hint = document.createElement('p');
+        hint.className = 'hint';
+        hint.textContent = getTexts().enterDialog;
+        dialog.append(hint);
+        const lend = () => {
+          if (!dialog.contains(document.activeElement)) returnKeyboard = focus.lend();
+        };
+        enter = () => {
+          lend();
+          takeFocus();
+        };
+        dialog.addEventListener('pointerdown', lend, true);
+        dialog.addEventListener('mousedown', (event) => {
+          // A click on its text.
+          if ((event.target as Element).closest('button, input, select, [tabindex="0"]')) return;
+          event.preventDefault();
+          if (!dialog.contains(document.activeElement)) takeFocus();
+        });
+        // Only a modal dialog reports Escape as its cancellation.
+        dialog.addEventListener('keydown', ({ key }) => {
+          if (key === 'Escape') dialog.dispatchEvent(new Event('cancel'));
+        });
+        // Whoever clicks just now means what was there before.
+        dialog.inert = true;
+        setTimeout(() => {
+          dialog.inert = false;
+        }, 500);
+        document.body.append(dialog);
+        // `show` would focus the dialog.
+        dialog.open = true;
+      },
+      close(dialog) {
+        const hadFocus = dialog.contains(document.activeElement);
+        dialog.remove();
+        if (hadFocus) returnKeyboard?.(findWindowPage());
+      },
+      enter: () => enter(),
+    };
+  }
+
+  /** For the dialog of a page, which it covers. */
+  function inPage(cover: HTMLElement, isAsked: boolean) {
+    const returnKeyboard = focus.lend();
+    let enter = () => {};
+    return {
+      mayCoverOthers: false,
+      open(dialog: HTMLDialogElement, takeFocus: () => void) {
+        enter = takeFocus;
+        cover.addEventListener('keydown', ({ key }) => {
+          if (key === 'Escape') dialog.dispatchEvent(new Event('cancel'));
+        });
+        cover.addEventListener('pointerdown', (event) => {
+          if (event.target !== cover) return;
+          event.preventDefault();
+          takeFocus();
+        });
+        cover.append(dialog);
+        dialog.open = true;
+        if (isAsked) takeFocus();
+      },
+      close: (dialog: HTMLDialogElement) => dialog.remove(),
+      enter: () => enter(),
+      returnKeyboard,
+    };
+  }
+
+  return { onTop, beside, inPage };
+}

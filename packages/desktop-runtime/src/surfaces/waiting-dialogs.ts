@@ -1,0 +1,40 @@
+import type { Accelerator } from '../compositor/commands.ts';
+import type { Remove } from '../interface.ts';
+
+/** Apart from the ids of menu entries and of pages' own shortcuts. */
+const ENTER_ID = 999_999;
+const F6 = { id: ENTER_ID, key: 'f6', control: false, alt: false, shift: false, meta: false };
+
+/**
+ * The dialogs that nobody has asked for, of the runtime and of pages. The user types beside them; F6
+ * enters the latest.
+ */
+export class WaitingDialogs {
+  #entrances = new Set<() => void>();
+  #onChange: () => void;
+
+  constructor(onChange: () => void) {
+    this.#onChange = onChange;
+  }
+
+  /** They go before a page's own shortcuts. */
+  get accelerators(): readonly Accelerator[] {
+    return this.#entrances.size > 0 ? [F6] : [];
+  }
+
+  add(enter: () => void): Remove {
+    const entrance = () => enter();
+    this.#entrances.add(entrance);
+    if (this.#entrances.size === 1) this.#onChange();
+    return () => {
+      if (this.#entrances.delete(entrance) && this.#entrances.size === 0) this.#onChange();
+    };
+  }
+
+  /** False if the accelerator is another one. */
+  use(id: number): boolean {
+    if (id !== ENTER_ID) return false;
+    [...this.#entrances].at(-1)?.();
+    return true;
+  }
+}

@@ -1,0 +1,81 @@
+// Questions that nobody has asked for, such as a permission that an agent needs. They stand beside what the
+// user types, and never have the keyboard before the user enters them: by a click, or by the key for which
+// the page calls `enterQuestion`.
+
+interface QuestionWatcher {
+  /** Whether a question is on the screen. */
+  onChange(hasQuestions: boolean): void;
+  /** The user has come from another page, which gets the keyboard back with `onLeft`. */
+  onEntered(): void;
+  onLeft(): void;
+}
+
+/** Those that are on the screen, oldest first. */
+let questions: readonly HTMLElement[] = [];
+let watcher: QuestionWatcher | undefined;
+/** The page has got the keyboard by the click that is being handled, or by no click or key at all. */
+let isArriving = false;
+
+/** Call it once: it lasts as long as the page. */
+export function watchQuestions(next: QuestionWatcher): void {
+  watcher = next;
+  const settle = () =>
+    setTimeout(() => {
+      isArriving = false;
+    });
+  addEventListener('focus', () => {
+    isArriving = true;
+  });
+  addEventListener('pointerdown', settle, true);
+  addEventListener('keydown', settle, true);
+  next.onChange(questions.length > 0);
+}
+
+function publish(next: readonly HTMLElement[]): void {
+  const hadQuestions = questions.length > 0;
+  questions = next;
+  if (hadQuestions !== next.length > 0) watcher?.onChange(next.length > 0);
+}
+
+/** Focuses the latest question: its chosen option, or else its first control. False if there is none. */
+export function enterQuestion(): boolean {
+  const question = questions.at(-1);
+  const controls = 'button:enabled, input:enabled, textarea:enabled, select:enabled';
+  const control =
+    question?.querySelector<HTMLElement>('input:checked') ??
+    question?.querySelector<HTMLElement>(controls);
+  (control ?? question)?.focus();
+  return question !== undefined;
+}
+
+/**
+ * A `ref` callback that makes its element a question. When it closes, the keyboard goes back to where the
+ * user came from.
+ */
+export function trackQuestion(question: HTMLElement | null): (() => void) | undefined {
+  if (!question) return undefined;
+  const others = () => questions.filter((one) => one !== question);
+  // It can stand in a pane that is hidden.
+  const observer = new IntersectionObserver(([entry]) => {
+    publish(entry?.isIntersecting ? [...others(), question] : others());
+  });
+  observer.observe(question);
+  let previous: HTMLElement | null = null;
+  let isFromElsewhere = false;
+  const noteOrigin = ({ relatedTarget }: FocusEvent) => {
+    const from = relatedTarget as HTMLElement | null;
+    if (question.contains(from)) return;
+    previous = from;
+    isFromElsewhere = isArriving;
+    if (isArriving) watcher?.onEntered();
+  };
+  question.addEventListener('focusin', noteOrigin);
+  return () => {
+    observer.disconnect();
+    question.removeEventListener('focusin', noteOrigin);
+    publish(others());
+    if (!question.contains(document.activeElement)) return;
+    if (isFromElsewhere) watcher?.onLeft();
+    else previous?.focus();
+  };
+}
