@@ -60,7 +60,10 @@ export function ChatPanel({ session, init }: { session: AgentSession; init: Page
           onNearTop={() => {}}
         />
       )}
-      <AnswerAnnouncer isAnswering={Boolean(streamingId)} />
+      <AnswerAnnouncer
+        isAnswering={Boolean(streamingId)}
+        readLast={() => messages.at(-1)?.content}
+      />
       <AgentComposer
         appId={init.manifest.id}
         mentionOptions={init.mentionOptions}

@@ -8,6 +8,7 @@ export const bridgeTexts = defineTexts({
   engineOffline: { en: 'Offline', zh: '已断线' },
   engineCheck: { en: 'Open config or check connection', zh: '点击配置或检查连接' },
   engineWorking: { en: 'Working', zh: '任务中' },
+  engineAsking: { en: 'Question', zh: '有问题待回答' },
   engineInProgress: { en: 'In progress', zh: '处理中' },
   engineOnline: { en: 'Online', zh: '在线' },
   modelBusy: {

@@ -18,6 +18,7 @@ export const layoutTexts = defineTexts({
   online: { en: 'Online', zh: '在线' },
   offline: { en: 'Offline', zh: '离线' },
   working: { en: 'Working…', zh: '处理中…' },
+  asking: { en: 'Has a question for you', zh: '有问题等你回答' },
   addApp: { en: '+ Add Kivo App', zh: '+ 添加 Kivo App' },
   createApp: { en: '✦ Create Kivo App', zh: '✦ 创建 Kivo App' },
   loadingApp: { en: 'Loading app...', zh: '正在加载应用...' },

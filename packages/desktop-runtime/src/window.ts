@@ -341,7 +341,15 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
 
   /** The bounds may be those of an earlier run, with other monitors. */
   async #fitToScreens(): Promise<void> {
-    if (!this.#hasScreens || this.isDestroyed) return;
+    const bounds = await this.#fit(this.bounds);
+    if (bounds === this.bounds || this.isDestroyed) return;
+    this.bounds = bounds;
+    // The page can also move a minimised window, which the protocol cannot.
+    this.compositor.run({ do: 'move-window', bounds });
+  }
+
+  async #fit(bounds: Rectangle): Promise<Rectangle> {
+    if (!this.#hasScreens || this.isDestroyed) return bounds;
     const { screenInfos = [] } = await this.compositor
       .command('Emulation.getScreenInfos')
       .catch(() => ({}) as Params);
@@ -351,11 +359,7 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
       width: screen.availWidth,
       height: screen.availHeight,
     }));
-    const bounds = fitToScreens(this.bounds, screens);
-    if (bounds === this.bounds) return;
-    this.bounds = bounds;
-    // The page can also move a minimised window, which the protocol cannot.
-    this.compositor.run({ do: 'move-window', bounds });
+    return fitToScreens(bounds, screens);
   }
 
   async #readBounds(): Promise<void> {
@@ -377,9 +381,16 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
   /** The browser has no minimum window size, so the window grows back after resizing stops. */
   #enforceMinSize(): void {
     clearTimeout(this.#sizeTimer);
-    const width = Math.max(this.bounds.width, this.#minSize.width);
-    const height = Math.max(this.bounds.height, this.#minSize.height);
-    if (width === this.bounds.width && height === this.bounds.height) return;
-    this.#sizeTimer = setTimeout(() => this.setBounds({ width, height }).catch(() => {}), 400);
+    const { bounds } = this;
+    const width = Math.max(bounds.width, this.#minSize.width);
+    const height = Math.max(bounds.height, this.#minSize.height);
+    const isTooSmall = (wanted: Rectangle) =>
+      wanted.width > bounds.width || wanted.height > bounds.height;
+    if (!isTooSmall({ ...bounds, width, height })) return;
+    this.#sizeTimer = setTimeout(async () => {
+      // A scaled screen can be smaller than that.
+      const fitting = await this.#fit({ ...bounds, width, height });
+      if (isTooSmall(fitting)) await this.setBounds(fitting).catch(() => {});
+    }, 400);
   }
 }

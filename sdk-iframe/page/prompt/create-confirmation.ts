@@ -119,7 +119,10 @@ function stopCountdown(): void {
 
 function buildCard(understanding: string, seconds: number): Fields {
   const look = { center: true, showCheck: false };
-  const label = t('chat.confirmCreate', { seconds });
+  const create = {
+    label: t('chat.confirmCreate'),
+    countdown: t('chat.confirmSeconds', { seconds }),
+  };
   return {
     id: cardKey,
     variant: cardKey,
@@ -129,7 +132,7 @@ function buildCard(understanding: string, seconds: number): Fields {
     rationale: `${understanding}\n${t('chat.confirmHint')}`,
     options: [
       { ...look, id: 'wait', label: t('chat.confirmWait'), prompt: WAIT_CREATE },
-      { ...look, id: 'confirm', label, prompt: CONFIRM_CREATE, primary: true },
+      { ...look, ...create, id: 'confirm', prompt: CONFIRM_CREATE, primary: true },
     ],
   };
 }

@@ -59,7 +59,8 @@ export const chatTexts = defineTexts({
     zh: '如果有偏差，直接在下面聊天框补充；没有的话我就开始做。',
   },
   confirmWait: { en: 'Wait a moment', zh: '等我一下' },
-  confirmCreate: { en: 'Create it ({seconds}s)', zh: '确认创建（{seconds}s）' },
+  confirmCreate: { en: 'Create it', zh: '确认创建' },
+  confirmSeconds: { en: '({seconds}s)', zh: '（{seconds}s）' },
   modelSilent: {
     en: 'The model has gone quiet. Still waiting for it …',
     zh: '模型暂时没有响应，仍在等待…',

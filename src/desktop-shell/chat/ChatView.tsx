@@ -1,6 +1,7 @@
 import { FileDropZone } from '@kivostrell/ui';
 import { lazy, Suspense, useDeferredValue } from 'react';
 import { useBridgeFor } from '../../bridge/use-bridge.ts';
+import { useChatStore } from '../../store/chat/chat-store.ts';
 import { useT } from '../../store/translate.ts';
 import { dropOnPane } from '../pane-file-drop.ts';
 import { Composer } from './composer/Composer.tsx';
@@ -36,7 +37,11 @@ export function ChatView(pane: ChatPane) {
       ) : (
         <div className="flex-1" />
       )}
-      <AnswerAnnouncer key={`${agentId} status`} isAnswering={sending} />
+      <AnswerAnnouncer
+        key={`${agentId} status`}
+        isAnswering={sending}
+        readLast={() => useChatStore.getState().getMessages(agentId).at(-1)?.content}
+      />
       <div className="mx-auto flex w-full max-w-[51rem] flex-col gap-2 px-6 pb-2 empty:hidden">
         {appId && <WorkflowProgress agentId={agentId} appId={appId} />}
         <Suspense>

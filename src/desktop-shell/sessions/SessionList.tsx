@@ -6,6 +6,7 @@ import { MessageCircle, SquarePen } from 'lucide-react';
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { useKivoAgentBridge } from '../../store/bridge-store.ts';
+import { useHasOpenQuestion } from '../../store/open-question.ts';
 import { useSessionStore } from '../../store/sessions/session-store.ts';
 import { useT } from '../../store/translate.ts';
 import { placeShown } from '../../store/ui/navigation-slice.ts';
@@ -35,7 +36,7 @@ export function SessionList({ className }: { className?: string }) {
   const archivedSessions = all.archivedSessions.filter(matchesQuery);
   const isLong = all.sessions.length + all.archivedSessions.length > maxRowsWithoutSearch;
   const isChatShown = useUIStore((state) => placeShown(state) === 'chat');
-  const isAgentWaiting = useIsAgentWaiting();
+  const isAgentWaiting = useHasOpenQuestion();
   const [focusedId, setFocusedId] = useState<string | null>(null);
   const [deletedId, askToDelete] = useState<string | null>(null);
   useEngineSessions();
@@ -160,12 +161,6 @@ export function LeaveConfirmation() {
       onAnswer={(mayLeave) => answer?.(mayLeave)}
     />
   );
-}
-
-function useIsAgentWaiting(): boolean {
-  const isCallWaiting = useKivoAgentBridge(({ activeGateId }) => activeGateId !== null);
-  const isDecisionOpen = useUIStore(({ activeGate }) => activeGate !== null);
-  return isCallWaiting || isDecisionOpen;
 }
 
 /** Refetches the list when a run starts or ends, because the engine renames and reorders sessions. */

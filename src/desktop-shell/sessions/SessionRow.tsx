@@ -76,7 +76,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
             role="img"
             aria-label={t('sessions.waitsForAnswer')}
             title={t('sessions.waitsForAnswer')}
-            className="size-2 shrink-0 rounded-full bg-accent"
+            className="size-2 shrink-0 rounded-full bg-warn"
           />
         )}
         <span className="truncate">{title}</span>

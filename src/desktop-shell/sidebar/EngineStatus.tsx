@@ -1,6 +1,7 @@
 import { Button, cx } from '@kivostrell/ui';
 import { useShallow } from 'zustand/react/shallow';
 import { useKivoAgentBridge } from '../../store/bridge-store.ts';
+import { useHasOpenQuestion } from '../../store/open-question.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { statusMeta } from './engine-status.ts';
@@ -15,8 +16,9 @@ const dotColors = {
 /** Shows whether the agent is online or busy; a click opens the model settings. */
 export function EngineStatus() {
   const t = useT();
+  const hasQuestion = useHasOpenQuestion();
   const { dot, label, sublabel } = useKivoAgentBridge(
-    useShallow((state) => statusMeta(state, state.contextMeta?.model ?? '', t)),
+    useShallow((state) => statusMeta({ ...state, hasQuestion }, state.contextMeta?.model ?? '', t)),
   );
   return (
     <Button

@@ -13,11 +13,13 @@ test('the most important state of the engine is the one shown', () => {
     sending: false,
     cancelling: false,
     runPhase: null,
+    hasQuestion: false,
   } as const;
   const cases: [Partial<Parameters<typeof statusMeta>[0]>, string, string][] = [
     [{}, 'Online', 'm'],
     [{ connectionState: 'degraded' }, 'Online', 'm'],
     [{ sending: true }, 'Working', 'In progress'],
+    [{ sending: true, hasQuestion: true }, 'Question', 'The agent is waiting for your answer'],
     [{ runPhase: 'awaiting-confirmation' }, 'Working', 'awaiting confirmation'],
     [{ sending: true, runPhase: 'done' }, 'Working', 'In progress'],
     [{ engineStatus: 'error', sending: true }, 'Offline', 'Open config or check connection'],

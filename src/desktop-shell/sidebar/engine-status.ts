@@ -10,7 +10,7 @@ type EngineState = Pick<
   | 'sending'
   | 'cancelling'
   | 'runPhase'
->;
+> & { hasQuestion: boolean };
 
 interface StatusMeta {
   dot: 'waiting' | 'error' | 'running' | 'done';
@@ -41,6 +41,10 @@ export function statusMeta(state: EngineState, model: string, t: Translate): Sta
       label: t('bridge.engineOffline'),
       sublabel: errorMessage || t('bridge.engineCheck'),
     };
+  }
+  if (state.hasQuestion) {
+    const sublabel = t('sessions.waitsForAnswer');
+    return { dot: 'waiting', label: t('bridge.engineAsking'), sublabel };
   }
   if (state.sending || state.cancelling || runPhase) {
     // After the agent's own work, the apps that it has written are still being tested.

@@ -25,7 +25,8 @@ export function DesktopLayoutV3({ renderMainPanel, renderOverlays }: DesktopLayo
 function Rail() {
   const shell = useShell();
   const { t, settingsOpen, selectedAppId } = shell;
-  const status = shell.connected ? (shell.typing ? 'working' : 'online') : 'offline';
+  const activity = shell.typing ? 'working' : 'online';
+  const status = shell.asking ? 'asking' : shell.connected ? activity : 'offline';
   return (
     <nav className="ui-rail">
       <div className="ui-rail-list">

@@ -8,7 +8,14 @@ export interface ShellAppEntry {
 }
 
 type ShellText =
-  'online' | 'offline' | 'working' | 'langLabel' | 'switchLanguage' | 'createApp' | 'settings';
+  | 'online'
+  | 'offline'
+  | 'working'
+  | 'asking'
+  | 'langLabel'
+  | 'switchLanguage'
+  | 'createApp'
+  | 'settings';
 
 /** Everything that the shell shows and does. It knows nothing of the program's stores. */
 export interface ShellContextValue {
@@ -21,6 +28,8 @@ export interface ShellContextValue {
   apps: readonly ShellAppEntry[];
   pendingApps: readonly { appId: string; appName: string }[];
   typing: boolean;
+  /** A question waits for the user's answer. */
+  asking: boolean;
   connected: boolean;
   appVersion: string;
   selectKivo(appId: string): void;

@@ -52,6 +52,10 @@ export function AskCard({ cardId, payload }: CardProps) {
             onClick={() => choose(option, index)}
           >
             <span className={cx(!option.center && 'flex-1')}>{redactForDisplay(option.label)}</span>
+            {/* A screen reader would say the button again each second. */}
+            {Boolean(option.countdown) && (
+              <span aria-hidden="true">{String(option.countdown)}</span>
+            )}
             {Boolean(option.recommended) && option.showRecommended !== false && (
               <Pill tone="accent">{t('cards.askRecommended')}</Pill>
             )}

@@ -5,6 +5,7 @@ import { resolveLocalizedString, toEngineLocale } from '../../../../contracts/lo
 import { appIdOf, appNameOf } from '../../../store/apps/app-entry.ts';
 import { useAppStore } from '../../../store/apps/app-store.ts';
 import { useKivoAgentBridge } from '../../../store/bridge-store.ts';
+import { useHasOpenQuestion } from '../../../store/open-question.ts';
 import { useT } from '../../../store/translate.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { AppIcon, iconOf } from '../../app-icon/AppIcon.tsx';
@@ -19,6 +20,7 @@ export function SidebarV2() {
   const shellT = useT();
   const { kind } = useCenterView();
   const isOnline = useKivoAgentBridge((state) => state.engineStatus === 'running');
+  const status = useHasOpenQuestion() ? 'asking' : isOnline ? 'online' : 'offline';
   return (
     <nav className="glass-sidebar">
       <div className="glass-list">
@@ -35,8 +37,8 @@ export function SidebarV2() {
           <span aria-hidden className="glass-monogram">
             K
           </span>
-          <span className="glass-detail" data-online={isOnline}>
-            {t(isOnline ? 'layouts.online' : 'layouts.offline')}
+          <span className="glass-detail" data-status={status}>
+            {t(`layouts.${status}`)}
           </span>
         </Entry>
         <p className="glass-label">{t('layouts.apps')}</p>

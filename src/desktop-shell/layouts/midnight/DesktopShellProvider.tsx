@@ -6,6 +6,7 @@ import { useBridgeFor } from '../../../bridge/use-bridge.ts';
 import { useAgentStore } from '../../../store/agent-store.ts';
 import { appIdOf, appNameOf } from '../../../store/apps/app-entry.ts';
 import { useAppStore } from '../../../store/apps/app-store.ts';
+import { useHasOpenQuestion } from '../../../store/open-question.ts';
 import { useT } from '../../../store/translate.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { AppIcon, iconOf } from '../../app-icon/AppIcon.tsx';
@@ -39,12 +40,14 @@ export function DesktopShellProvider({ children }: { children: ReactNode }) {
       .filter(({ status }) => status !== 'done' && status !== 'installed')
       .map(({ app_id, app_name }) => ({ appId: app_id, appName: app_name || app_id })),
     typing,
+    asking: useHasOpenQuestion(),
     connected,
     appVersion: __APP_VERSION__,
     t: {
       online: layoutT('layouts.online'),
       offline: layoutT('layouts.offline'),
       working: layoutT('layouts.working'),
+      asking: layoutT('layouts.asking'),
       langLabel: layoutT('layouts.langLabel'),
       switchLanguage: layoutT('layouts.switchLanguage'),
       createApp: t(isLocked ? 'sidebar.createLocked' : 'sidebar.createApp'),
