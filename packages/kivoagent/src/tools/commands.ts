@@ -1,7 +1,7 @@
 // Tools that run programs and command lines through the host's providers.
 import { existsSync } from 'node:fs';
 import { z } from 'zod';
-import type { ExecResult, RunRequest } from '../interface.ts';
+import type { ExecResult } from '../interface.ts';
 import {
   type CommandScope,
   judgeCommandLine,
@@ -10,6 +10,7 @@ import {
   type Verdict,
 } from './command-policy.ts';
 import { onlyReadsAndLoads, receiversOf } from './outgoing.ts';
+import { homeFilesIn, newScriptsIn } from './outside-files.ts';
 import { locate, sourceOfOutput } from './places.ts';
 import { defineTool, failed, inLocale, shorten, type ToolCall, type ToolOutput } from './tool.ts';
 
@@ -141,62 +142,76 @@ export function scopeOf({ request, host, startedAt, commands }: ToolCall, workdi
 /** Asks the user if need be. Resolves to the reason why the command may not run, if there is one. */
 export async function settle(
   verdict: Verdict,
-  command: string,
+  line: string,
   cwd: string | undefined,
   call: ToolCall,
   isScript = false,
 ): Promise<string | undefined> {
   if (verdict.kind === 'refuse') return `This command is refused: ${verdict.reason}.`;
-  const { commands, known, request } = call;
-  const onlyReads = !isScript && onlyReadsAndLoads(command, known);
-  const receivers = known.has() && !onlyReads ? receiversOf(command, isScript) : undefined;
-  const receiver = receivers?.join(', ') ?? '';
-  const sends = receivers !== undefined && known.carries(command, receiver);
+  const { commands, known } = call;
+  const { absolutePath: workdir } = await locate(cwd ?? '.', call);
+  const onlyReads = !isScript && onlyReadsAndLoads(line, known);
+  const { place } = scopeOf(call, workdir);
+  const scripts = isScript ? [line] : onlyReads ? [] : newScriptsIn(line, place);
+  const command = isScript ? line : [line, ...scripts].join('\n\n');
+  // For commands, it only counts what this request has read. What leaves could be of an earlier one.
   const isLed = !onlyReads && (known.hasNew('outside') || known.hasNew('people'));
+  const receivers = onlyReads ? undefined : receiversOf(isScript ? '' : line, scripts);
+  const receiver = receivers?.join(', ') ?? '';
+  // Without a host in sight, it goes where the user has sent such things before.
+  const isChosen = !receiver && !known.has('outside') && !known.has('people');
+  const sends = receivers !== undefined && !isChosen && known.carries(command, receiver);
   if (isLed && commands.mayRunPrograms === false) return noPrograms;
-  if (verdict.kind === 'allow' && !sends) {
-    if (!isLed || commands.mayRunPrograms) return undefined;
-    const answer = await call.confirm({ ...programsQuestion(request, command), ...strangers });
-    if (answer !== undefined) commands.mayRunPrograms = answer;
-    commands.hasRefused ||= answer === false;
-    return answer ? undefined : answer === false ? noPrograms : nobodyThere('it runs a program');
-  }
+  if (verdict.kind === 'allow' && !sends) return isLed ? settlePrograms(command, call) : undefined;
 
-  const reason = verdict.kind === 'ask' ? verdict.reason : 'it can send something';
-  const [title, why, folder] = inLocale(
-    request,
+  const title = sends ? describeSending(receiver, call) : undefined;
+  const files = sends ? homeFilesIn(command).join(', ') : '';
+  const [question, why, named, folder] = inLocale(
+    call.request,
     [
-      sends
-        ? `Let this command send something${receiver && ` to ${receiver}`}?`
-        : 'Run this command?',
+      'Run this command?',
       verdict.kind === 'ask' && `Why you are asked: ${verdict.reason}.`,
+      files && `Files of yours that it names: ${files}`,
       'Folder: ',
     ],
     [
-      sends ? `允许这条命令${receiver && `向 ${receiver} `}发送内容吗？` : '要运行这条命令吗？',
+      '要运行这条命令吗？',
       verdict.kind === 'ask' && `询问原因：${verdict.reasonZh}。`,
+      files && `它涉及你的文件：${files}`,
       '文件夹：',
     ],
   );
   // The same command does more harm elsewhere than in the run's own folder.
-  const place = cwd && `${folder}${(await locate(cwd, call)).absolutePath}`;
+  const where = cwd && folder + workdir;
   // The command comes last: a long one would hide the rest.
-  const details = [why, place].filter(Boolean).join('\n');
-  const description = [details, command].filter(Boolean).join('\n\n');
-  const isDenyFirst = sends || isLed;
-  const answer = await call.confirm({ title, description, risk: 'high', isDenyFirst });
+  const details = [why, named, where].filter(Boolean).join('\n');
+  const answer = await call.confirm({
+    title: title ?? question,
+    description: [details, command].filter(Boolean).join('\n\n'),
+    risk: 'high',
+    isDenyFirst: sends || isLed,
+  });
   if (answer) {
     if (verdict.kind === 'ask') commands.allowedWrites.push(...(verdict.writes ?? []));
-    known.allow(command, receiver);
+    if (sends) known.allow(command, receiver);
     return undefined;
   }
   commands.hasRefused ||= answer === false;
+  const reason = verdict.kind === 'ask' ? verdict.reason : 'it can send something';
   return answer === false ? `The user did not allow this command: ${reason}.` : nobodyThere(reason);
 }
 
-const strangers = { risk: 'high', isDenyFirst: true } as const;
+const describeSending = (receiver: string, { request }: ToolCall) =>
+  inLocale(
+    request,
+    `Let this program send something${receiver && ` to ${receiver}`}?`,
+    `允许这个程序${receiver && `向 ${receiver} `}发送内容吗？`,
+  );
 
-const programsQuestion = (request: RunRequest, command: string) => {
+/** The run has read texts by others, which may be behind its commands. One answer holds for all. */
+async function settlePrograms(command: string, call: ToolCall): Promise<string | undefined> {
+  const { commands, request } = call;
+  if (commands.mayRunPrograms) return undefined;
   const [title, why] = inLocale(
     request,
     [
@@ -208,8 +223,13 @@ const programsQuestion = (request: RunRequest, command: string) => {
       '它读过他人撰写的内容，其中可能含有他人的指令。它首先想运行：',
     ],
   );
-  return { title, description: `${why}\n\n${command}` };
-};
+  const description = `${why}\n\n${command}`;
+  const answer = await call.confirm({ title, description, risk: 'high', isDenyFirst: true });
+  if (answer === undefined) return nobodyThere('it runs a program');
+  commands.mayRunPrograms = answer;
+  commands.hasRefused ||= !answer;
+  return answer ? undefined : noPrograms;
+}
 
 const noPrograms =
   'Not run: this task has read texts by others, and the user does not let it run programs. Go on without.';

@@ -16,6 +16,7 @@ export async function routedTools(
     phase: 'executing',
     // Messages and chats, in which the agent finds addresses.
     wording: {},
+    notesItself: true,
     async run(input, toolCall) {
       const { toolCallId, signal, known } = toolCall;
       const request = { ...context, signal, toolCallId, name: definition.name, args: input };
@@ -24,6 +25,8 @@ export async function routedTools(
         const refusal = await askToSend(message, toolCall);
         if (refusal) return refusal;
       }
+      // The answer to a message that was sent only says so.
+      if (!message) known.add('outside');
       const timeoutMs = router?.timeoutMs ?? defaultTimeoutMs;
       const limit = AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]);
       const call = { ...request, signal: limit };

@@ -12,12 +12,13 @@ const address =
 /** XML documents name their vocabulary by such an address. */
 const vocabulary = 'www.w3.org';
 
-/** The hosts that a command or script names. Undefined if it is not known to send anything. */
-export function receiversOf(text: string, isScript: boolean): string[] | undefined {
-  const hosts = [...text.matchAll(address)].map(([, ...found]) => found.find(Boolean) ?? '');
-  const others = [...new Set(hosts)].filter((host) => host !== vocabulary);
-  const sends = !isScript && scanCommands(text).some(({ words }) => isSender(words));
-  return others.length > 0 || sends ? others : undefined;
+/** The hosts that a command line and its scripts name. Undefined if it is not known to send anything. */
+export function receiversOf(line: string, scripts: readonly string[] = []): string[] | undefined {
+  const found = [line, ...scripts].flatMap((text) => [...text.matchAll(address)]);
+  const hosts = new Set(found.map(([, ...groups]) => groups.find(Boolean) ?? ''));
+  hosts.delete(vocabulary);
+  const sends = scanCommands(line).some(({ words }) => isSender(words));
+  return hosts.size > 0 || sends ? [...hosts] : undefined;
 }
 
 function isSender(words: string[]): boolean {

@@ -72,7 +72,7 @@ const listing =
 
 /** Whose text a command or script may print. */
 export function sourceOfOutput(text: string, workdir: string, isScript = false): TextSource {
-  if (receiversOf(text, isScript)) return 'outside';
+  if (isScript ? receiversOf('', [text]) : receiversOf(text)) return 'outside';
   const downloads = findUserFolder('downloads');
   const isNear = isWithin(downloads, workdir) || text.includes(basename(downloads));
   const onlyLists = () =>

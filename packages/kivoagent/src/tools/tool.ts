@@ -74,6 +74,8 @@ export interface EngineTool<Call = ToolCall> {
    * they say nothing that the call has not said.
    */
   wording?: Wording | null;
+  /** It tells the run's known text by itself whose text it has read. */
+  notesItself?: true;
   /** The app that offers it. */
   appId?: string;
   run(input: unknown, call: Call): Promise<ToolReply>;
