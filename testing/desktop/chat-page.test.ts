@@ -346,6 +346,15 @@ test('a pasted screenshot is staged, a pending card is edited, and read-only loc
   await desktop.shell.keyboard.insertText('三');
   await handOver('草稿二', false);
   await expect.poll(() => page.locator('#msg').inputValue()).toBe('草稿二三');
+  // Enter waits for those letters too.
+  await handOver('加', true);
+  await expect.poll(() => page.locator('#msg').inputValue()).toBe('加');
+  await desktop.shell.keyboard.insertText('零');
+  await desktop.shell.keyboard.press('Enter');
+  await desktop.shell.keyboard.insertText('再');
+  await handOver('加清', false);
+  await expect.poll(() => page.locator('#msg').inputValue()).toBe('再');
+  await shown(page, '加清零').waitFor();
   await host.post({ type: 'read_only', readOnly: true });
   await expect.poll(() => page.locator('#msg').isDisabled()).toBe(true);
   expect(await page.locator('#msg').inputValue()).toBe('');

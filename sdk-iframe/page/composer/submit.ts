@@ -7,6 +7,7 @@ import { uploadFile } from '../server-api.ts';
 import { getState, type PageState, setState, whileWaiting } from '../state.ts';
 import { t } from '../texts/catalog.ts';
 import { hasComposerInput } from './input.ts';
+import { holdMessage } from './take-over.ts';
 
 type ComposerInput = Pick<PageState, 'draft' | 'files' | 'folders' | 'selection'>;
 
@@ -18,7 +19,7 @@ const uploading = new Map<ComposerInput, AbortController>();
 /** Empties the composer and sends what it held. */
 export function submitComposer(): void {
   const state = getState();
-  if (state.isReadOnly || !hasComposerInput(state)) return;
+  if (state.isReadOnly || !hasComposerInput(state) || holdMessage()) return;
   const { draft, files, folders } = state;
   const selection = takeSelection();
   const text = draft.trim() || (selection.length > 0 ? t('chat.changeSelection') : '');

@@ -2,25 +2,43 @@ import type { EarlyText } from '../../../contracts/authoring/page-messages.ts';
 import { findField, focusComposer, prefillComposer } from './input.ts';
 
 let latest: EarlyText | undefined;
+/** What was typed here and sent before the host had reported its last keys, which come first. */
+let heldMessages: string[] = [];
 
 /**
  * Continues the field that the host has shown until now. This page takes the focus itself: while another
  * page gives it away, the browser loses keys.
  */
-export function takeOver(early: EarlyText): void {
+export function takeOver(early: EarlyText, submit: () => void): void {
   const { text, selection, hasKeyboard } = early;
-  const [start, end] = selection;
   const previous = latest?.hasKeyboard ? latest : undefined;
   latest = early;
-  if (text !== previous?.text || `${selection}` !== `${previous.selection}`) {
-    // The last keys there may be reported after the first ones here.
-    const typed = previous ? findTypedText(previous) : '';
-    if (typed)
-      prefillComposer(text.slice(0, start) + typed + text.slice(end), start + typed.length);
-    else prefillComposer(text, start, end);
+  const typed = previous ? findTypedText(previous) : '';
+  const sent = hasKeyboard ? [] : heldMessages;
+  heldMessages = hasKeyboard ? heldMessages : [];
+  if (sent.length > 0 || text !== previous?.text || `${selection}` !== `${previous.selection}`) {
+    const [first = '', ...later] = [...sent, typed];
+    insertInto(early, first);
+    for (const message of later) {
+      submit();
+      prefillComposer(message);
+    }
   }
   // Later, since the next message may say that the user has gone elsewhere.
   if (hasKeyboard) setTimeout(() => latest === early && focusComposer());
+}
+
+/** Keeps a message that the user sends until the host has reported its last keys. False if it has. */
+export function holdMessage(): boolean {
+  if (!latest?.hasKeyboard) return false;
+  heldMessages.push(findTypedText(latest));
+  insertInto(latest, '');
+  return true;
+}
+
+function insertInto({ text, selection: [start, end] }: EarlyText, typed: string): void {
+  if (!typed) prefillComposer(text, start, end);
+  else prefillComposer(text.slice(0, start) + typed + text.slice(end), start + typed.length);
 }
 
 /** What the user has typed into this field since it was filled. */

@@ -1,6 +1,7 @@
 import type { AuthoringPageMessage } from '../../../contracts/authoring/page-messages.ts';
 import { isRecord, textsOf } from '../../../contracts/records.ts';
 import { prefillComposer, setReadOnly } from '../composer/input.ts';
+import { submitComposer } from '../composer/submit.ts';
 import { takeOver } from '../composer/take-over.ts';
 import { clearConversation, stopWork } from '../conversation.ts';
 import { addDiscardNotice } from '../items.ts';
@@ -45,7 +46,7 @@ function dispatch(message: AuthoringPageMessage): void {
       if (typeof message.prompt === 'string') prefillComposer(message.prompt);
       break;
     case 'take_over':
-      takeOver(message);
+      takeOver(message, submitComposer);
       break;
     case 'read_only':
       setReadOnly(message.readOnly === true);

@@ -22,6 +22,11 @@ export function AuthoringChat({ host, hidden }: { host: PageHost; hidden?: boole
   const isBusy = useStore(host.state, (state) => state.isBusy);
   const runner = useRunnerConfig(server?.agent, isBusy);
   useEffect(keepServerRunning, []);
+  const isBlocked = Boolean(error || runner.error || runner.needsModel);
+  // What was sent while the chat loaded must not keep the app locked.
+  useEffect(() => {
+    if (isBlocked) host.stopWaiting();
+  }, [host, isBlocked]);
   const connectModel = useReturnWithModel(host, runner.config !== undefined);
   return (
     <div
@@ -52,10 +57,8 @@ export function AuthoringChat({ host, hidden }: { host: PageHost; hidden?: boole
           </Button>
         </PaneMessage>
       )}
-      {!error && !runner.error && !runner.needsModel && !(server && runner.config) && (
-        <ChatWaiting />
-      )}
-      {!error && !runner.error && !runner.needsModel && <EarlyComposer host={host} />}
+      {!isBlocked && !(server && runner.config) && <ChatWaiting />}
+      {!isBlocked && <EarlyComposer host={host} />}
     </div>
   );
 }

@@ -73,7 +73,7 @@ function EarlyField({ host, isReady, onDone }: EarlyFieldProps) {
   };
   const send = () => {
     if (!text.trim()) return;
-    host.sendWhenReady(text.trim());
+    host.send(text.trim());
     change('');
   };
   return (

@@ -37,7 +37,9 @@ test("neither a delivery nor another app's prompt drops a waiting one, or ends a
   expect(loadActiveSdkCreateSession()?.status).toBe('followup');
 
   saveDraftInitialPrompt('draft', 'A timer');
-  consumeSdkAuthoringSession('draft');
+  queueSdkAuthoringFollowup('draft', 'In purple');
+  const creation = { prompt: 'A timer\n\nIn purple', isBuildRequest: true, status: 'pending' };
+  expect(consumeSdkAuthoringSession('draft')).toMatchObject(creation);
   markSdkCreateSessionDelivered('notes', 'notes');
   expect(loadActiveSdkCreateSession()).toMatchObject({ appId: 'draft', status: 'running' });
   expect(consumeSdkAuthoringSession('notes')?.prompt).toBe('Add tags');

@@ -97,22 +97,22 @@ export function saveDraftInitialPrompt(
   save({ appId, prompt, attachments, isBuildRequest: true, ownWords, status: 'pending' });
 }
 
-/** A follow-up that still waits for the same app is sent together with this one. */
+/** A prompt that still waits for the same app is sent together with this one. */
 export function queueSdkAuthoringFollowup(
   appId: string,
   prompt: string,
   { attachments = [], isBuildRequest = false, ownWords = prompt }: FollowupOptions = {},
 ): void {
   const previous = loadSdkCreateSessionForApp(appId);
-  const waiting = previous?.status === 'followup' ? previous : undefined;
+  const waiting = previous && isWaiting(previous) ? previous : undefined;
   save({
     appId,
     prompt: waiting ? `${waiting.prompt}\n\n${prompt}` : prompt,
     attachments: [...(waiting?.attachments ?? []), ...attachments],
     isBuildRequest: isBuildRequest || waiting?.isBuildRequest,
     ownWords: waiting ? `${waiting.ownWords ?? waiting.prompt}\n\n${ownWords}` : ownWords,
-    status: 'followup',
-    installedAppId: appId,
+    status: waiting?.status ?? 'followup',
+    installedAppId: waiting ? waiting.installedAppId : appId,
   });
 }
 

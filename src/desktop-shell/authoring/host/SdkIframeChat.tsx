@@ -32,6 +32,11 @@ export function SdkIframeChat({ host, server, runner }: SdkIframeChatProps) {
     const page = frame.current?.contentWindow;
     return page ? host.connect(page, new URL(address).origin) : undefined;
   }, [host, address]);
+  useLayoutEffect(() => {
+    const element = frame.current;
+    // A frame that is removed with the focus leaves the window without it for a moment.
+    return () => element?.blur();
+  }, []);
   useEffect(
     () => host.configure({ ...runner, ...preferences, appName }),
     [host, runner, preferences, appName],
