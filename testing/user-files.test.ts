@@ -1,6 +1,6 @@
 // Files with the bytes that banks, spreadsheet and text programs of several countries write, given to
 // all that reads files of the user.
-import { copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -65,9 +65,9 @@ test('agents and apps read the same letters from every text file, whatever wrote
     const path = join(folder, name);
     const linesOf = (text: unknown) => String(text).split(/\r\n|[\r\n]/);
     const shown = linesOf(await showFile(path, name));
-    const note = encoding === 'utf-8' ? [] : [`(decoded from ${encoding})`];
-    expect(shown.slice(0, note.length), name).toEqual(note);
-    const lines = shown.slice(note.length);
+    const hasNote = encoding !== 'utf-8';
+    if (hasNote) expect(shown[0], name).toMatch(`(decoded from ${encoding}`);
+    const lines = hasNote ? shown.slice(1) : shown;
     expect(lines[number - 1], name).toBe(line);
 
     const found = await searchPath(path, RegExp.escape(line), undefined, signal);
@@ -75,8 +75,7 @@ test('agents and apps read the same letters from every text file, whatever wrote
 
     const { size } = statSync(path);
     const picked = await readPicked({ name, size, filePath: path }, (file) => readFile(file));
-    if (picked.encoding === 'utf-8') expect(linesOf(picked.content), name).toEqual(lines);
-    else expect(picked.content, name).toBe(readFileSync(path, 'base64'));
+    expect(linesOf(picked.content), name).toEqual(lines);
     const { content } = await readContent(path);
     expect(linesOf(content.replace(/^\ufeff/, '')), name).toEqual(lines);
   }

@@ -43,7 +43,7 @@ export async function readContent(path: string, given?: Encoding | null) {
   const bytes = await readFile(path);
   // An app that writes UTF-8 back must find its byte order mark in the text.
   const isPlain = encoding === 'base64' || isUtf8(bytes);
-  const content = isPlain ? bytes.toString(encoding) : decodeText(bytes).text;
+  const content = isPlain ? bytes.toString(encoding) : (await decodeText(bytes)).text;
   return { ok: true as const, content, encoding, size: bytes.length };
 }
 

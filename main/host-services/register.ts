@@ -37,7 +37,8 @@ export function registerHostServicesIPC(): void {
   handleOrReject('dialog:pick', (extensions, folder) => pickPath(extensions, folder));
   handle('dialog:read-file', async (path, asBase64) => {
     const bytes = await readAllowedFile(path);
-    return { ok: true, content: asBase64 ? bytes.toString('base64') : decodeText(bytes).text };
+    const content = asBase64 ? bytes.toString('base64') : (await decodeText(bytes)).text;
+    return { ok: true, content };
   });
   handleOrReject('dialog:save', chooseSavePlace);
   handle('dialog:write-file', async (path, content, encoding) => {

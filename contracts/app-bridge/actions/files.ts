@@ -73,11 +73,14 @@ const pickedFile = z.object({
   content: z.string(),
   encoding,
   mimeType: z.string(),
+  /** When an old encoding is uncertain: the text in the others that fit, for the user to choose. */
+  otherReadings: z.array(z.string()).optional(),
 });
 
 export const pickerActions = {
   'fs.pick': {
-    description: 'Lets the user pick a file or folder and returns its content; null if cancelled.',
+    description:
+      'Lets the user pick a file or folder and returns its content; null if cancelled. Any text file comes decoded, all others in Base64. `otherReadings` is there when the letters of an old file are uncertain: let the user choose.',
     payload: pickerOptions.extend({ maxSize: z.number().positive().optional() }),
     reply: z.union([
       pickedFile,

@@ -1,6 +1,6 @@
 // Files that the user picks in the open dialog, which also records their paths as approved.
 import { extname } from 'node:path';
-import { decodeText } from '@kivostrell/node-kit/decode-text';
+import { decodeText, isBinary } from '@kivostrell/node-kit/decode-text';
 import { pickerActions } from '../../../contracts/app-bridge/actions/files.ts';
 import { BridgeError } from '../../../contracts/app-bridge/errors.ts';
 import type { PickedFile, PickedPath } from '../../../contracts/ipc/host-services.ts';
@@ -12,7 +12,8 @@ import { MAX_FILE_READ_SIZE, pickPath, readAllowedFile } from '../../host-servic
 import { assertSizeWithin } from '../contained-files.ts';
 import { defineFamily } from '../family.ts';
 
-const textMimeType = /^text\/|json|xml|javascript|toml|sql|yaml/;
+/** A larger text has enough letters to tell its encoding. */
+const MAX_DOUBTFUL_BYTES = 2 * 1024 * 1024;
 const appsWithOpenDialog = new Set<string>();
 
 export const pickerFamily = defineFamily(pickerActions, {
@@ -63,11 +64,24 @@ export async function readPicked(
   { name, size, filePath }: Omit<PickedFile, 'relativePath'>,
   read = readAllowedFile,
 ) {
-  const mimeType = mimeTypeForExtension(extname(name));
-  const encoding = textMimeType.test(mimeType) ? ('utf-8' as const) : ('base64' as const);
   const bytes = await read(filePath).catch((error) => {
     throw new BridgeError('READ_ERROR', messageOf(error) || 'Failed to read file');
   });
-  const content = encoding === 'base64' ? bytes.toString('base64') : decodeText(bytes).text;
-  return { name, size, content, encoding, mimeType };
+  const knownType = mimeTypeForExtension(extname(name));
+  if (isBinary(bytes)) {
+    const encoding = 'base64' as const;
+    return { name, size, content: bytes.toString(encoding), encoding, mimeType: knownType };
+  }
+  const { text, otherEncodings } = await decodeText(bytes);
+  const isDoubtful = otherEncodings.length > 0 && bytes.length <= MAX_DOUBTFUL_BYTES;
+  return {
+    name,
+    size,
+    content: text,
+    encoding: 'utf-8' as const,
+    mimeType: knownType === 'application/octet-stream' ? 'text/plain' : knownType,
+    ...(isDoubtful && {
+      otherReadings: otherEncodings.map((one) => new TextDecoder(one).decode(bytes)),
+    }),
+  };
 }

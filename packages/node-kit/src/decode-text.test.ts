@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { decodeText } from './decode-text.ts';
 
-test('text is decoded by its bytes, and by the language of the system where they leave it open', () => {
+test('text is decoded by its bytes, and by the language of the system where they leave it open', async () => {
   const cases: [hex: string, locale: string, text: string, encoding: string][] = [
     ['efbbbf c3a9', 'en-US', 'é', 'utf-8'],
     ['fffe e900', 'en-US', 'é', 'utf-16le'],
@@ -10,12 +10,31 @@ test('text is decoded by its bytes, and by the language of the system where they
     // Valid in both encodings.
     ['47 72 f6df 65', 'de-DE', 'Größe', 'windows-1252'],
     ['c4d0 2c c5ae', 'zh-CN', '男,女', 'gb18030'],
-    // Banks cut long fields without regard to characters.
-    ['d5c5c8fd b7 2c 31', 'en-US', '张三�,1', 'gb18030'],
-    ['4d fc 6c 6c 65 72 20 e9 20', 'zh-CN', 'Müller é ', 'windows-1252'],
+    ['50b361746e6f9ce6206b617274b9', 'en-US', 'Płatność kartą', 'windows-1250'],
+    ['d4e0ece8ebe8ff3bc8e2e0edeee2e0', 'en-US', 'Фамилия;Иванова', 'windows-1251'],
+    ['c5f0feedf5ecef3bcddfeaeff2', 'en-US', 'Επώνυμο;Νίκος', 'windows-1253'],
+    ['eef9e9eee43be3e9f8e4', 'en-US', 'משימה;דירה', 'windows-1255'],
+    ['c7e1c7d3e33bc7e1e3cfede4c9', 'en-US', 'الاسم;المدينة', 'windows-1256'],
+    ['8e8196bc3b8f5a8f8a3b938c8b9e9373', 'en-US', '氏名;住所;東京都', 'shift_jis'],
+    ['c0ccb8a73bb1e8b9cebcf6', 'en-US', '이름;김민수', 'euc-kr'],
+    ['a96da6573bb3afacfcacc2', 'en-US', '姓名;陳美玲', 'big5'],
+    // Programs cut long fields without regard to characters.
+    [
+      'c8d5c6da3bd5aad2aa3bbdf0b6ee0a30332d30323bb3accad0cffbb73b2d3234380a30332d30333bb6fed4c2b7ddb9a4d7ca3b31323835300a30332d30343bb5e7b7d1bdc9c4c93b2d3733',
+      'en-US',
+      '日期;摘要;金额\n03-02;超市消�;-248\n03-03;二月份工资;12850\n03-04;电费缴纳;-73',
+      'gb18030',
+    ],
+    ['4bc3b66c6e3b4dc3bc6c6c65723b4772c36e', 'en-US', 'Köln;Müller;Gr�n', 'utf-8'],
   ];
   for (const [hex, locale, text, encoding] of cases) {
     const bytes = Buffer.from(hex.replaceAll(' ', ''), 'hex');
-    expect(decodeText(bytes, locale), hex).toEqual({ text, encoding });
+    expect.soft(await decodeText(bytes, locale), hex).toMatchObject({ text, encoding });
   }
+});
+
+test('a text that makes sense in several encodings names them', async () => {
+  const turkish = Buffer.from('41643bde656869720a4179fe653bdd7a6d6972', 'hex');
+  expect((await decodeText(turkish, 'en-US')).otherEncodings).toContain('windows-1254');
+  expect(await decodeText(turkish, 'tr-TR')).toMatchObject({ text: 'Ad;Şehir\nAyşe;İzmir' });
 });

@@ -6,53 +6,147 @@ export interface DecodedText {
   text: string;
   /** As in the Encoding Standard, which Python's names agree with: "utf-8", "windows-1252", … */
   encoding: string;
+  /** Others in which the bytes make about as much sense, such as those of a short list of names. */
+  otherEncodings: string[];
 }
 
+/** The detector's names for them. The most common come first. */
+const encodings: Record<string, string> = {
+  'windows-1252': 'windows-1252',
+  'windows-1250': 'windows-1250',
+  'windows-1251': 'windows-1251',
+  'windows-1253': 'windows-1253',
+  'windows-1254': 'windows-1254',
+  'windows-1255': 'windows-1255',
+  'windows-1256': 'windows-1256',
+  'windows-1257': 'windows-1257',
+  cp874: 'windows-874',
+  gb18030: 'gb18030',
+  big5: 'big5',
+  cp932: 'shift_jis',
+  'euc-jp': 'euc-jp',
+  cp949: 'euc-kr',
+  'koi8-r': 'koi8-r',
+  ibm866: 'ibm866',
+};
+const MULTIBYTE = ['gb18030', 'big5', 'cp932', 'euc-jp', 'cp949'];
+
+/** They decide where a short text leaves several encodings open. */
+const COMMONEST_BONUS = 1.2;
+/** Pairs of European letters, as in "DESCRIÇÃO", are East Asian characters too. */
+const MULTIBYTE_BONUS = 0.5;
+const SYSTEM_LANGUAGE_BONUS = 2;
+/** How close to the best score another encoding has to come to be named as well. */
+const CLOSE_SHARE = 0.6;
+const MAX_OTHERS = 3;
+const MAX_SAMPLE_BYTES = 64 * 1024;
+
 /** `locale` is that of the system: its language decides what the bytes leave open. */
-export function decodeText(
+export async function decodeText(
   bytes: Uint8Array,
   locale = Intl.DateTimeFormat().resolvedOptions().locale,
-): DecodedText {
-  const encoding = findEncoding(bytes, locale);
-  return { text: new TextDecoder(encoding).decode(bytes), encoding };
+): Promise<DecodedText> {
+  const certain = findUtf16(bytes) ?? (isUtf8(bytes) ? 'utf-8' : undefined);
+  if (certain) return decodeAs(certain, bytes);
+  const sample = takeSample(bytes);
+  if (isMostlyIntact(decodeAs('utf-8', sample).text)) return decodeAs('utf-8', bytes);
+  // Only old formats of Mac programs end lines with a carriage return alone.
+  if (bytes.includes(0x0d) && !bytes.includes(0x0a)) return decodeAs('macintosh', bytes);
+  const [best = 'windows-1252', ...others] = await rankEncodings(sample, locale);
+  return decodeAs(best, bytes, others);
 }
 
 /** Whether the content is no text. */
 export const isBinary = (bytes: Uint8Array): boolean =>
-  !findUtf16(bytes) && bytes.subarray(0, 8000).includes(0);
+  !findUtf16(bytes) &&
+  (bytes.subarray(0, 8000).includes(0) || Buffer.from(bytes.subarray(0, 5)).equals(pdfMark));
 
-function findEncoding(bytes: Uint8Array, locale: string): string {
-  const utf16 = findUtf16(bytes);
-  if (utf16) return utf16;
-  if (isUtf8(bytes)) return 'utf-8';
-  if (looksChinese(bytes, locale.startsWith('zh'))) return 'gb18030';
-  // Only old formats of Mac programs end lines with a carriage return alone.
-  return bytes.includes(0x0d) && !bytes.includes(0x0a) ? 'macintosh' : 'windows-1252';
-}
+const pdfMark = Buffer.from('%PDF-');
+
+const decodeAs = (encoding: string, bytes: Uint8Array, otherEncodings: string[] = []) => ({
+  text: new TextDecoder(encoding).decode(bytes),
+  encoding,
+  otherEncodings,
+});
 
 function findUtf16([first, second]: Uint8Array): string | undefined {
   if (first === 0xff && second === 0xfe) return 'utf-16le';
   return first === 0xfe && second === 0xff ? 'utf-16be' : undefined;
 }
 
-/**
- * Chinese words are mostly two characters or more, so four bytes above ASCII in a row. European
- * letters with accents stand alone or in pairs. A pair may be either, as in "Größe": there the
- * language decides.
- */
-function looksChinese(bytes: Uint8Array, isLikely: boolean): boolean {
-  let chinese = 0;
-  let other = 0;
-  let length = 0;
-  for (let index = 0; index <= bytes.length; index++) {
-    if ((bytes[index] ?? 0) >= 0x80) {
-      length++;
-      continue;
-    }
-    const characters = Math.ceil(length / 2);
-    if (length >= (isLikely ? 2 : 4)) chinese += characters;
-    else other += characters;
-    length = 0;
+/** Programs cut long fields without regard to characters. In other encodings, hardly any is valid. */
+function isMostlyIntact(text: string): boolean {
+  const broken = text.match(/\ufffd/g)?.length ?? 0;
+  const special = text.match(/[\u0080-\u{10ffff}]/gu)?.length ?? 0;
+  return special - broken >= 2 * broken;
+}
+
+/** The lines that depend on the encoding, and the start if it declares one. */
+function takeSample(bytes: Uint8Array): Uint8Array {
+  const buffer = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
+  const head = buffer.subarray(0, 1000);
+  const lines = /charset|encoding/i.test(head.toString('latin1')) ? [head] : [];
+  let size = 0;
+  for (let start = 0, end = 0; start < buffer.length && size < MAX_SAMPLE_BYTES; start = end) {
+    end = buffer.indexOf('\n', start) + 1 || buffer.length;
+    const line = buffer.subarray(start, Math.min(end, start + MAX_SAMPLE_BYTES));
+    if (!line.some((byte) => byte >= 0x80)) continue;
+    lines.push(line);
+    size += line.length;
   }
-  return chinese > other;
+  return Buffer.concat(lines);
+}
+
+async function rankEncodings(sample: Uint8Array, locale: string): Promise<string[]> {
+  // It takes some 50 MB of memory, and most files are in UTF-8.
+  const { detectAll } = await import('jschardet');
+  const detect = (bytes: Uint8Array, names: string[]) =>
+    detectAll(bytes, { detectEncodings: names, minimumThreshold: 0 });
+  const found = detect(sample, Object.keys(encodings));
+  for (const name of MULTIBYTE) {
+    // A single character that was cut rules out its encoding.
+    const { intact, share } = dropBrokenLines(sample, encodings[name] ?? name);
+    if (share === 1 || share < 0.5) continue;
+    const [one] = detect(intact, [name, 'windows-1252']).filter(
+      ({ encoding }) => encoding?.toLowerCase() === name,
+    );
+    if (one) found.push({ ...one, confidence: one.confidence * share });
+  }
+  const language = locale.slice(0, 2);
+  const scores = new Map<string, number>();
+  for (const { encoding, confidence, language: ofText } of found) {
+    const name = encoding?.toLowerCase() ?? '';
+    let score = confidence;
+    if (ofText === language) score *= SYSTEM_LANGUAGE_BONUS;
+    if (name === 'windows-1252') score *= COMMONEST_BONUS;
+    if (MULTIBYTE.includes(name)) score *= MULTIBYTE_BONUS;
+    scores.set(encodings[name] ?? '', score);
+  }
+  const best = Math.max(...scores.values());
+  const texts = new Map<string, { encoding: string; score: number }>();
+  for (const encoding of Object.values(encodings)) {
+    const score = scores.get(encoding) ?? 0;
+    const text = new TextDecoder(encoding).decode(sample);
+    // Related encodings often give the same text.
+    const same = texts.get(text);
+    if (score >= best * CLOSE_SHARE && score > (same?.score ?? 0))
+      texts.set(text, { encoding: same?.encoding ?? encoding, score });
+  }
+  return [...texts.values()]
+    .sort((a, b) => b.score - a.score)
+    .slice(0, 1 + MAX_OTHERS)
+    .map(({ encoding }) => encoding);
+}
+
+function dropBrokenLines(bytes: Uint8Array, encoding: string) {
+  const decoder = new TextDecoder(encoding);
+  const lines = Buffer.from(bytes).toString('latin1').split('\n');
+  const special = lines.filter((line) => /[\x80-\xff]/.test(line));
+  const intact = special.filter(
+    (line) => !decoder.decode(Buffer.from(line, 'latin1')).includes('\ufffd'),
+  );
+  return {
+    intact: Buffer.from(intact.join('\n'), 'latin1'),
+    share: intact.length / special.length,
+  };
 }

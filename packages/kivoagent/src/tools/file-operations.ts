@@ -29,9 +29,11 @@ export async function showFile(
   if (isBinary(bytes)) {
     return failed(`${path} is no text: ${bytes.length} bytes of ${extname(path) || 'data'}.`);
   }
-  const { text, encoding } = decodeText(bytes);
+  const { text, encoding, otherEncodings } = await decodeText(bytes);
   const shown = showLines(splitLines(text), offset, limit);
-  return encoding === 'utf-8' ? shown : `(decoded from ${encoding})\n${shown}`;
+  if (encoding === 'utf-8') return shown;
+  const others = otherEncodings.length > 0 ? `; it could also be ${otherEncodings.join(', ')}` : '';
+  return `(decoded from ${encoding}${others})\n${shown}`;
 }
 
 function showLines(lines: string[], offset: number, limit: number | undefined): string {

@@ -63,7 +63,7 @@ export async function searchFiles(
     if (file.size > 2_000_000) continue;
     const bytes = await readFile(join(root, file.path)).catch(() => Buffer.of());
     if (isBinary(bytes)) continue;
-    const lines = match(splitLines(decodeText(bytes).text));
+    const lines = match(splitLines((await decodeText(bytes)).text));
     if (typeof lines === 'string') return lines;
     for (const [number, line] of lines) {
       found.push(`${file.path}:${number}: ${line.trim().slice(0, maxLineLength)}`);
