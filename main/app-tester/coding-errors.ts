@@ -1,7 +1,9 @@
 // Which of the errors that a page threw or met are mistakes in its code. Apps catch what fails and
 // show it as a sentence, and some errors are provoked on purpose.
+import globals from 'globals';
 import { HELD_BACK } from '../../contracts/review/trial-errors.ts';
 import type { Finding, TestStep } from '../../contracts/self-test/report.ts';
+import type { ThrownError } from '../page-debugger/thrown-errors.ts';
 import type { OwnSources } from './own-sources.ts';
 import type { TestedPage } from './tested-page.ts';
 
@@ -10,6 +12,9 @@ const surely = /is not defined$|before initialization|Assignment to constant|is 
 /** These can also be the quiet way to a default, as in `try { return JSON.parse(saved).items }`. */
 const likely =
   /is not a function|is not iterable|Cannot (?:read|set) properties of|Cannot use 'in' operator/;
+/** Apps try out what only some browsers have, such as `BarcodeDetector`. */
+const isMissingFeature = (error: ThrownError) =>
+  error.isCaught && (/(\w+) is not defined$/.exec(error.message)?.[1] ?? '') in globals.browser;
 /** These can be expected: a value or column that exists already, or a busy or interrupted database. */
 const expected =
   /^(?:UNIQUE|CHECK|FOREIGN KEY) constraint failed|^duplicate column name|already exists$|^database(?: table)? is locked|^SQL statement timed out|^The database process ended/;
@@ -25,6 +30,7 @@ export function findCodingErrors(
     const subject = error.message;
     const core = subject.replace(/^(?:Uncaught )?\w*Error: /, '');
     const isSeen = !error.isCaught || words.includes(core.slice(0, 60));
+    if (isMissingFeature(error)) continue;
     const isMistake = surely.test(subject) || (likely.test(subject) && isSeen && !page.wasHeldBack);
     if (isMistake && !found.has(subject)) {
       found.set(subject, { kind: 'thrown', subject, place: sources.placeOf(error) });

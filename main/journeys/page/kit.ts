@@ -13,7 +13,17 @@ type Label = string | number;
 
 export function createKit(
   clock: Clock,
-  { normalize, isShown, mix, backgroundsOf, read, withDates, toPattern }: Reader,
+  {
+    normalize,
+    findAll,
+    elementAt,
+    isShown,
+    mix,
+    backgroundsOf,
+    read,
+    withDates,
+    toPattern,
+  }: Reader,
   { find, aim, reach, isOn, list }: Controls,
   undoNotes: UndoNotes,
   replies: Record<string, unknown>,
@@ -106,12 +116,12 @@ export function createKit(
       return mix([`rgb(${red} ${green} ${blue} / ${alpha / 255})`]);
     }
     const { x, y } = spotIn(element, place);
-    return mix(backgroundsOf(document.elementFromPoint(x, y) ?? element));
+    return mix(backgroundsOf(elementAt(x, y) ?? element));
   };
   const shownText = () => normalize([read(), ...dialogs].join(' '));
   /** Where no text has it, images and icon buttons count by their names. */
   const countIn = (text: string, pattern: RegExp, without: Element[] = []): number => {
-    const named = [...document.querySelectorAll('[aria-label], [alt]')].filter(
+    const named = findAll('[aria-label], [alt]').filter(
       (element) => isShown(element) && !without.some((one) => one.contains(element)),
     );
     const names = named.map((one) => normalize(one.ariaLabel ?? one.getAttribute('alt') ?? ''));
@@ -156,7 +166,8 @@ export function createKit(
 
     /** As a click elsewhere would. False if no field has the focus. */
     leaveField(): boolean {
-      const field = document.activeElement;
+      let field = document.activeElement;
+      while (field?.shadowRoot?.activeElement) field = field.shadowRoot.activeElement;
       if (!field?.matches('input, textarea, select')) return false;
       (field as HTMLElement).blur();
       return true;
@@ -216,7 +227,7 @@ export function createKit(
     },
 
     scrollToEnd(): void {
-      for (const one of [document.documentElement, ...document.body.querySelectorAll('*')])
+      for (const one of [document.documentElement, ...findAll('*', document.body)])
         if (one.scrollHeight > one.clientHeight + 4) one.scrollTop = one.scrollHeight;
     },
 

@@ -15,6 +15,36 @@ export function createReader({ now }: Clock) {
       .replace(/[“”„]/g, '"')
       .trim();
 
+  /** Also within custom elements, whose content `querySelectorAll` leaves out. */
+  const findAll = (selector: string, root: ParentNode = document): Element[] =>
+    [...root.querySelectorAll('*')].flatMap((one) => [
+      ...(one.matches(selector) ? [one] : []),
+      ...(one.shadowRoot ? findAll(selector, one.shadowRoot) : []),
+    ]);
+
+  /** On the screen: a custom element is the parent of what it renders. */
+  const parentOf = (node: Element | Text): Element | undefined =>
+    node.assignedSlot ?? node.parentElement ?? (node.getRootNode() as ShadowRoot).host;
+
+  /** The innermost element. */
+  const elementAt = (
+    x: number,
+    y: number,
+    root: DocumentOrShadowRoot = document,
+  ): Element | null => {
+    const element = root.elementFromPoint(x, y);
+    const inner = element?.shadowRoot;
+    return inner && inner !== root ? elementAt(x, y, inner) : element;
+  };
+
+  const listTexts = (node: Node): Text[] => {
+    if (node instanceof Text) return [node];
+    const slotted = node instanceof HTMLSlotElement ? node.assignedNodes() : [];
+    const rendered =
+      slotted.length > 0 ? slotted : ((node as Element).shadowRoot ?? node).childNodes;
+    return [...rendered].flatMap(listTexts);
+  };
+
   const isShown = (element: Element) => {
     const { width, height } = element.getBoundingClientRect();
     return (
@@ -37,7 +67,7 @@ export function createReader({ now }: Clock) {
 
   const ancestorsOf = (element: Element) => {
     const all: Element[] = [];
-    for (let one: Element | null = element; one; one = one.parentElement) all.unshift(one);
+    for (let one: Element | undefined = element; one; one = parentOf(one)) all.unshift(one);
     return all;
   };
 
@@ -58,7 +88,7 @@ export function createReader({ now }: Clock) {
       const rect = one.getBoundingClientRect();
       return rect.left <= x && rect.right >= x && rect.top <= y && rect.bottom >= y;
     };
-    return [...document.body.querySelectorAll('*')].some((one) => {
+    return findAll('*', document.body).some((one) => {
       if (element.contains(one)) return false;
       if (one.contains(element)) return isPainted(one, '::before') || isPainted(one, '::after');
       return isThere(one) && (one.matches('img, canvas, video, svg') || isPainted(one));
@@ -85,13 +115,13 @@ export function createReader({ now }: Clock) {
     without: Element[] = [],
   ): string => {
     const isIncluded = (element: Element) => !without.some((one) => one.contains(element));
-    const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
     const legible = new Map<Element, boolean>();
     const range = document.createRange();
     let text = '';
     let end: DOMRect | undefined;
-    while (walker.nextNode()) {
-      const { data, parentElement: parent } = walker.currentNode as Text;
+    for (const node of listTexts(root)) {
+      const { data } = node;
+      const parent = parentOf(node);
       if (!parent || parent.closest('script, style, select, textarea, title')) continue;
       if (!data.trim()) {
         text += ' ';
@@ -101,7 +131,7 @@ export function createReader({ now }: Clock) {
         legible.get(parent) ??
         (isIncluded(parent) && isShown(parent) && (!hasToBeLegible || isLegible(parent)));
       legible.set(parent, isKnown);
-      range.selectNodeContents(walker.currentNode);
+      range.selectNodeContents(node);
       const rects = range.getClientRects();
       const [first] = rects;
       if (!isKnown || !first) continue;
@@ -112,7 +142,7 @@ export function createReader({ now }: Clock) {
       text += isJoined ? data : ` ${data}`;
       end = rects[rects.length - 1];
     }
-    const results = [...root.querySelectorAll<HTMLInputElement>('input[readonly]')];
+    const results = findAll('input[readonly]', root) as HTMLInputElement[];
     return normalize([text, ...results.filter(isShown).map(({ value }) => value)].join(' '));
   };
 
@@ -143,5 +173,16 @@ export function createReader({ now }: Clock) {
     return new RegExp(before + body + after, flags);
   };
 
-  return { normalize, isShown, mix, backgroundsOf, read, withDates, toPattern };
+  return {
+    normalize,
+    findAll,
+    parentOf,
+    elementAt,
+    isShown,
+    mix,
+    backgroundsOf,
+    read,
+    withDates,
+    toPattern,
+  };
 }

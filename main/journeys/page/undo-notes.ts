@@ -4,25 +4,25 @@ import type { Reader } from './reader.ts';
 
 export type UndoNotes = ReturnType<typeof createUndoNotes>;
 
-export function createUndoNotes({ isShown, read }: Reader) {
+export function createUndoNotes({ findAll, parentOf, isShown, read }: Reader) {
   const buttons = 'button, a, [role=button], input[type=button]';
   const fields = 'input:not([type=button]), select, textarea';
   const isWord = (text: string) => /\p{L}/u.test(text);
   const textOf = (element: Element) => read(element, false);
-  const listButtons = (root: Element) => [...root.querySelectorAll(buttons)].filter(isShown);
+  const listButtons = (root: Element) => findAll(buttons, root).filter(isShown);
 
   /** What the page showed before the last action. */
   let textBefore = '';
   let buttonsBefore: string[] = [];
 
   /** The smallest part of the page that says more than its buttons do. */
-  const findNote = (button: Element): Element | null => {
-    for (let part = button.parentElement; part; part = part.parentElement) {
+  const findNote = (button: Element): Element | undefined => {
+    for (let part = parentOf(button); part; part = parentOf(part)) {
       let rest = textOf(part);
       for (const one of listButtons(part)) rest = rest.replace(textOf(one), '');
       if (isWord(rest)) return part;
     }
-    return null;
+    return undefined;
   };
 
   return {
@@ -38,7 +38,8 @@ export function createUndoNotes({ isShown, read }: Reader) {
         .filter((button) => isWord(textOf(button)))
         .map(findNote);
       return notes.filter((note): note is Element => {
-        if (!note || note.querySelector(fields) || textBefore.includes(textOf(note))) return false;
+        if (!note || findAll(fields, note).length > 0 || textBefore.includes(textOf(note)))
+          return false;
         // One that is used again has kept its button.
         const isAnnounced = note.closest('[role=status], [role=alert], output') !== null;
         return isAnnounced || listButtons(note).every(isNew);
