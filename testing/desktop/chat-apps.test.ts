@@ -242,6 +242,19 @@ test.for([
   },
 );
 
+test('a page that would not save its state is sent back, and the app has it in its log', async () => {
+  const files = filesOf('Unsaved');
+  const unsaved = `${script}initState({ cups: [] });\nstate.cups = [1];`;
+  const first = write('Unsaved', { ...files, 'app.js': unsaved });
+  const repair = write('Unsaved', { 'app.js': script });
+  await ask('Count cups', first, { text: ready('Unsaved') }, repair, { text: ready('Unsaved') });
+  await shown('Unsaved', 'button').toBe('Count 0');
+  const request = JSON.stringify(model.requests.at(-2)?.body.messages);
+  expect(request).toMatch(/KIVO_FEEDBACK.*sandbox_violations.*\(R2\).* at app\.js:9/);
+  const log = join(copyOf('Unsaved'), '..', 'violations.jsonl');
+  await expect.poll(() => existsSync(log) && readFileSync(log, 'utf8')).toContain('(R2)');
+});
+
 test('an app that its author means like this is delivered, and the chat names a changed journey', async () => {
   const files = { ...filesOf('Meant') };
   files['journeys.json'] = files['journeys.json']?.replace('"1"', '"Three"') ?? '';
