@@ -67,7 +67,7 @@ test('no SQL leaves the database of its app', async () => {
     [`VACUUM INTO '${copy}'`, blocked],
     [`/**/VACUUM main/**/INTO'${copy}'`, blocked],
     ['SELECT 1; DROP TABLE t', 'The supplied SQL string contains more than one statement'],
-    ['SELECT zeroblob(100000000)', 'Result exceeds 64MB limit'],
+    ['SELECT zeroblob(100000000)', 'The result exceeds 64 MB. Select pictures one at a time'],
     ['CREATE TABLE u (x)', 'This statement does not return data. Run it with exec'],
   ];
   for (const [sql, error] of cases) {

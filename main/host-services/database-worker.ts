@@ -75,8 +75,10 @@ function query(sql: string, values: SQLInputValue[]): QueriedRows {
     if (++total > DB_MAX_QUERY_ROWS) continue;
     const columns = Object.entries(row);
     for (const [name, value] of columns) size += name.length + sizeAsJson(value);
-    if (size > maxResultMiB * 1024 * 1024)
-      throw new Error(`Result exceeds ${maxResultMiB}MB limit`);
+    if (size > maxResultMiB * 1024 * 1024) {
+      const advice = 'Select pictures one at a time, not with the list.';
+      throw new Error(`The result exceeds ${maxResultMiB} MB. ${advice}`);
+    }
     rows.push(Object.fromEntries(columns.map(([name, value]) => [name, toPlainValue(value)])));
   }
   return total > DB_MAX_QUERY_ROWS ? { rows, truncated: true, total } : { rows };

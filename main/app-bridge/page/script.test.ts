@@ -1,7 +1,7 @@
 // The parts of the bridge script that no service drives yet, run against a scripted main process.
 import { runInNewContext } from 'node:vm';
 import type { BridgeWorld } from '@kivostrell/desktop-runtime/interface';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { isBridgeMember } from '../../../contracts/static-checks/unknown-members.ts';
 import type { Untyped } from './calls.ts';
 import { buildAppBridge } from './script.ts';
@@ -102,4 +102,21 @@ test("a flood waits in the page, and slow calls don't hold it up for good", asyn
 
 test('a web site gets no bridge', () => {
   expect(runScript(() => ({}), 'https://example.com/').kivostrell).toBeUndefined();
+});
+
+test('a flood of slow calls waits in the page, and none is refused', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let unanswered = 0;
+  let most = 0;
+  const { kivostrell } = runScript(async () => {
+    most = Math.max(most, ++unanswered);
+    await new Promise((resolve) => setTimeout(resolve, 60_000));
+    unanswered--;
+    return { ok: true };
+  });
+  const photos = Array.from({ length: 1_500 }, () => kivostrell.fs.appWrite('p.jpg', ''));
+  await vi.advanceTimersByTimeAsync(200_000);
+  expect(await Promise.all(photos)).toHaveLength(1_500);
+  expect(most).toBeLessThanOrEqual(1_024);
 });
