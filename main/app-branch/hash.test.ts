@@ -42,6 +42,7 @@ test('edits change the digest; publishing, databases and system files do not', a
     ['database', () => write('cache.DB')],
     ['health', () => write('app-health.json')],
     ['run snapshot', () => write('.run-snapshot-r1/index.html')],
+    ['generated tool declaration', () => write('.kivoagent/app-mcp.json')],
     ['unfinished write', () => write('index.html.tmp-12-1798270083339-bk1owc')],
     ['link', () => symlink('index.html', join(folder, 'link'))],
     ['too deep', () => writeFile(join(folder, deep, 'x'), 'changed')],

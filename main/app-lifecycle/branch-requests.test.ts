@@ -197,6 +197,26 @@ test('while a change waits, only its editor gets its tools and schedule, also af
   expect(registered()).toEqual(change);
 });
 
+test('a merge warns of replaced changes only if the branch copy was not made from them', async () => {
+  const manifest = { schema_version: 2, id: appId, name: 'A', version: '1.0.0' };
+  const exports = [{ name: 'list', kind: 'read', mcp_instruction: 'Lists all.' }];
+  const files = { 'manifest.json': JSON.stringify({ ...manifest, exports }), 'index.html': 'A' };
+  writeFiles(resolveAppDir(appId), files);
+  const isWarned = async () => {
+    writeFiles(resolveAppDir(appId), { 'index.html': 'edited' });
+    return 'mergeReplacesWork' in ((await invoke('app:get-mode', appId)) as object);
+  };
+  await invoke('app:merge-branch', appId);
+  expect(await isWarned()).toBe(false);
+  // The hash of an earlier version of the desktop, which also counted files that it writes itself.
+  const path = join(getAppContainerDir(appId), 'meta.json');
+  const meta = JSON.parse(await readFile(path, 'utf8'));
+  await writeFile(path, JSON.stringify({ ...meta, branchBaseHash: 'with generated files' }));
+  expect(await isWarned()).toBe(false);
+  writeFiles(resolveAppDir(appId, 'main'), { 'index.html': 'other changes' });
+  expect(await isWarned()).toBe(true);
+});
+
 test('an incomplete write of the agent is never merged', async () => {
   await invoke('app-html:write', appId, 'A');
   const nonce = '1-2-3';

@@ -13,6 +13,7 @@ import { dropAllWork, listInterruptedApps, recoverInterruptedRuns } from './inte
 import { forgetVersionBefore, undoRun } from './kept-versions.ts';
 import { runOpContext } from './run-scope.ts';
 import { rejoinRun, runForShell } from './shell-runs.ts';
+import { beginWritingRun } from './writing-run.ts';
 
 const appId = 'app.local.notes';
 const made = () => join(resolveAppDir(appId), 'made.txt');
@@ -141,6 +142,30 @@ test('interrupted work waits for the message that goes on with it, also after a 
   await say(cutShort, () => writeApp('y'));
   await dropAllWork('session');
   await say(ended, async () => expect(await readFile(made(), 'utf8')).toBe('x'));
+});
+
+test('a crash before a change is accepted takes it back, and its conversation goes on with it', async () => {
+  const write = (text: string) => async () => writeFile(made(), text);
+  const read = () => readFile(made(), 'utf8').catch(() => undefined);
+  await collect(() => [ended], undefined, 'request', { write: write('accepted') });
+  await forgetVersionBefore(appId);
+  // The agent asks a question in between, and its delivery is then repaired.
+  for (const [kind, text] of [
+    ['request', 'half'],
+    ['request', 'whole'],
+    ['repair', 'repaired'],
+  ] as const) {
+    await collect(() => [ended], undefined, kind, { write: write(text) });
+  }
+  const crashed = await beginWritingRun(appId, 'next', new AbortController(), 'session');
+  await write('crashed')();
+  await recoverInterruptedRuns();
+  expect(await read()).toBe('accepted');
+  await crashed.settle('roll-back');
+  const seen: unknown[] = [];
+  const look = async () => void seen.push(await read());
+  await collect(() => [ended], undefined, 'request', { write: look });
+  expect(seen).toEqual(['crashed']);
 });
 
 test('a rejected version and its repair are taken back, unless the user has changed the app since', async () => {
