@@ -34,7 +34,8 @@ const readers = new Set(
   (
     'cd echo pwd true false head tail wc sort uniq cut tr grep find diff which basename dirname ls cat ' +
     'printf test [ stat file du df date whoami id uname realpath readlink md5sum sha256sum shasum cmp comm ' +
-    'nl tac rev paste fold seq sleep jq ps uptime printenv nproc sed git dir type'
+    'nl tac rev paste fold seq sleep jq ps uptime printenv nproc sed git dir type ' +
+    'awk unzip tar uname free lsblk lscpu lsusb lspci groups who cal expr strings od column cksum'
   ).split(' '),
 );
 /** Of PowerShell. */
@@ -48,14 +49,19 @@ export const unsafeArguments: Readonly<Record<string, (args: string[]) => boolea
   // A second operand is the output file.
   uniq: (args) => args.filter((arg) => !/^-[cdiu]+$/.test(arg)).length > 1,
 };
+const isOption = (arg: string) => arg.startsWith('-');
 const writingArguments: typeof unsafeArguments = {
   ...unsafeArguments,
   cd: () => false,
   date: (args) => args.some((arg) => /^(-\w*s|--s)/.test(arg)),
+  // Only scripts that neither start programs nor name files, and the listing of archives.
+  awk: (args) => args.some((arg) => /system|getline|[>|@]|^-[^Fv]|^--/.test(arg)),
+  unzip: ([option = '', ...files]) => !/^-[lvZ]$/.test(option) || files.some(isOption),
+  tar: ([option = '', ...files]) => !/^-?t[vzjJa]*f$/.test(option) || files.some(isOption),
   file: (args) => args.some((arg) => /^(-\w*C|--c)/.test(arg)),
   // Its scripts can write files and run programs. Only the printing of lines is recognized.
   sed: ([option, script = '', ...files]) =>
-    option !== '-n' || !/^[\d,$]+p$/.test(script) || files.some((file) => file.startsWith('-')),
+    option !== '-n' || !/^[\d,$]+p$/.test(script) || files.some(isOption),
   git: (args) => {
     const [command = '', ...rest] = withoutGitOptions(args);
     return (

@@ -30,7 +30,8 @@ test('a chat asks before a command that may remove or overwrite something outsid
     'find ~/x -name "*.txt" | xargs cat > all.txt 2>/dev/null',
     'cp ~/x/a.txt . && cp a.txt ~/x/new.txt && cp -r ~/proj copy',
     'bash -lc "cd ~/proj && git status; cat ~/x/a.txt"',
-    'cd ~/proj && npm test',
+    'cd ~/proj && npm test; echo x >> ~/x/a.txt',
+    'cd ~/x && for f in *.txt; do cp "$f" ../proj/; done; mv a.txt b.txt',
     "python3 -c \"print(open(Path.home() / 'x' / 'a.txt').read())\"",
   ];
   const asked = [

@@ -9,7 +9,7 @@ import {
   leavesAppFolder,
   type Verdict,
 } from './command-policy.ts';
-import { onlyReadsAndLoads, receiversOf } from './outgoing.ts';
+import { onlyReads, receiversOf } from './outgoing.ts';
 import { homeFilesIn, newScriptsIn } from './outside-files.ts';
 import { locate, sourceOfOutput } from './places.ts';
 import { defineTool, failed, inLocale, shorten, type ToolCall, type ToolOutput } from './tool.ts';
@@ -150,13 +150,13 @@ export async function settle(
   if (verdict.kind === 'refuse') return `This command is refused: ${verdict.reason}.`;
   const { commands, known } = call;
   const { absolutePath: workdir } = await locate(cwd ?? '.', call);
-  const onlyReads = !isScript && onlyReadsAndLoads(line, known);
+  const isHarmless = !isScript && onlyReads(line, known);
   const { place } = scopeOf(call, workdir);
-  const scripts = isScript ? [line] : onlyReads ? [] : newScriptsIn(line, place);
+  const scripts = isScript ? [line] : isHarmless ? [] : newScriptsIn(line, place);
   const command = isScript ? line : [line, ...scripts].join('\n\n');
   // For commands, it only counts what this request has read. What leaves could be of an earlier one.
-  const isLed = !onlyReads && (known.hasNew('outside') || known.hasNew('people'));
-  const receivers = onlyReads ? undefined : receiversOf(isScript ? '' : line, scripts);
+  const isLed = !isHarmless && (known.hasNew('outside') || known.hasNew('people'));
+  const receivers = isHarmless ? undefined : receiversOf(isScript ? '' : line, scripts, known);
   const receiver = receivers?.join(', ') ?? '';
   // Without a host in sight, it goes where the user has sent such things before.
   const isChosen = !receiver && !known.has('outside') && !known.has('people');

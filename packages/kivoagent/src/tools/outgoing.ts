@@ -12,14 +12,30 @@ const address =
 /** XML documents name their vocabulary by such an address. */
 const vocabulary = 'www.w3.org';
 
-/** The hosts that a command line and its scripts name. Undefined if it is not known to send anything. */
-export function receiversOf(line: string, scripts: readonly string[] = []): string[] | undefined {
-  const found = [line, ...scripts].flatMap((text) => [...text.matchAll(address)]);
-  const hosts = new Set(found.map(([, ...groups]) => groups.find(Boolean) ?? ''));
-  hosts.delete(vocabulary);
-  const sends = scanCommands(line).some(({ words }) => isSender(words));
+/**
+ * The hosts to which a command line or its scripts can send something. Undefined if they are not known to
+ * send anything, such as a download from an address that carries nothing.
+ */
+export function receiversOf(
+  line: string,
+  scripts: readonly string[],
+  known: KnownText,
+): string[] | undefined {
+  const commands = parsePlainLine(line, true)?.filter((words) => !isDownload(words, known));
+  const rest = commands?.map((words) => words.join(' ')).join('\n') ?? line;
+  const hosts = new Set(hostsIn([rest, ...scripts].join('\n')));
+  const sends = scanCommands(rest).some(({ words }) => isSender(words));
   return hosts.size > 0 || sends ? [...hosts] : undefined;
 }
+
+/** Whether what it prints can come from another computer. */
+export const isOnline = (line: string): boolean =>
+  hostsIn(line).length > 0 || scanCommands(line).some(({ words }) => isSender(words));
+
+const hostsIn = (text: string): string[] =>
+  [...text.matchAll(address)]
+    .map(([, ...groups]) => groups.find(Boolean) ?? '')
+    .filter((host) => host !== vocabulary);
 
 function isSender(words: string[]): boolean {
   const [first = '', ...args] = withoutWrappers(words);
@@ -27,14 +43,30 @@ function isSender(words: string[]): boolean {
   return senders.test(program) || (program === 'git' && withoutGitOptions(args)[0] === 'push');
 }
 
-/** Whether a line does nothing but read files, and load addresses that carry nothing. */
-export const onlyReadsAndLoads = (line: string, known: KnownText): boolean =>
-  parsePlainLine(line, true)?.every(
-    ([program = '', ...args]) =>
-      isReader(program, args) || (program === 'curl' && args.every((arg) => isLoaded(arg, known))),
-  ) ?? false;
+/** Whether a line does nothing but read files, and print what it loads from addresses that carry nothing. */
+export const onlyReads = (line: string, known: KnownText): boolean =>
+  parsePlainLine(line, true)?.every((words) => {
+    const [program = '', ...args] = words;
+    const writesFile = program !== 'curl' || args.some((arg) => /^-\w*[oO]|^--(o|rem)/.test(arg));
+    return isReader(program, args) || (!writesFile && isDownload(words, known));
+  }) ?? false;
 
-const isLoaded = (arg: string, known: KnownText) =>
-  arg.startsWith('-')
-    ? /^-([sSLfgk]+|-(silent|location|fail|compressed))$/.test(arg)
-    : !known.addressCarries(URL.canParse(arg) ? arg : `http://${arg}`);
+/** Options of the programs that download, and those of them that a value follows. */
+const downloadOptions =
+  /^(-[sSLfgkIJOqo#]+|-[mPb]|--(silent|show-error|location|fail|compressed|head|remote-name|quiet|output|max-time|retry|output-document|depth(=\d+)?|branch|single-branch))$/;
+const optionsWithValue = /^(-\w*[omPb]|--(output|max-time|retry|output-document|depth|branch))$/;
+
+function isDownload([program = '', ...given]: string[], known: KnownText): boolean {
+  const args = program === 'git' && given[0] === 'clone' ? given.slice(1) : given;
+  if (!/^(curl|wget)$/.test(program) && args === given) return false;
+  const isValue = (at: number) =>
+    optionsWithValue.test(args[at - 1] ?? '') ||
+    (program === 'wget' && /O$/.test(args[at - 1] ?? ''));
+  return args.every((arg, at) => {
+    if (isValue(at)) return true;
+    if (arg.startsWith('-')) return downloadOptions.test(arg);
+    // The folder of a clone.
+    if (program === 'git' && !arg.includes(':')) return true;
+    return !known.addressCarries(/^\w+:\/\//.test(arg) ? arg : `http://${arg}`);
+  });
+}

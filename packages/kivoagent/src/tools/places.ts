@@ -6,7 +6,7 @@ import { isReallyWithin, isWithin } from '@kivostrell/node-kit/path-containment'
 import { findUserFolder } from '@kivostrell/node-kit/user-folders';
 import type { TextSource } from '../interface.ts';
 import { withoutWrappers } from './command-kinds.ts';
-import { receiversOf } from './outgoing.ts';
+import { isOnline } from './outgoing.ts';
 import { scanCommands } from './shell-parser.ts';
 import type { ToolRun } from './tool.ts';
 
@@ -72,7 +72,7 @@ const listing =
 
 /** Whose text a command or script may print. */
 export function sourceOfOutput(text: string, workdir: string, isScript = false): TextSource {
-  if (isScript ? receiversOf('', [text]) : receiversOf(text)) return 'outside';
+  if (isOnline(text)) return 'outside';
   const downloads = findUserFolder('downloads');
   const isNear = isWithin(downloads, workdir) || text.includes(basename(downloads));
   const onlyLists = () =>

@@ -34,7 +34,7 @@ export interface SimpleCommand {
   words: string[];
   /** The values of the variables that are set in front of the program or in its place. */
   assigned: string[];
-  /** The files that its output goes to. */
+  /** The files that its output replaces. */
   outputs: string[];
   /** The command reads the previous command's output, or that of a command in `<( )`. */
   isPiped: boolean;
@@ -50,7 +50,7 @@ interface HereDocument {
 }
 
 /** What the word after an operator is: a file, or the text that the command reads. */
-type Redirection = 'output' | 'input' | 'text' | 'document' | 'quoted document';
+type Redirection = 'output' | 'addition' | 'input' | 'text' | 'document' | 'quoted document';
 
 /** Stands for the output of a command within a word. */
 export const unknownText = '…';
@@ -145,6 +145,7 @@ function redirectionOf(operator: string, rest: string): Redirection {
   if (operator === '<<') return /^-?\s*['"\\]/.test(rest) ? 'quoted document' : 'document';
   // The target may be another descriptor, such as in `2>&1`.
   const isDescriptor = operator.endsWith('&') && /^[\d-]/.test(rest);
+  if (operator === '>>') return 'addition';
   return operator.startsWith('<') || isDescriptor ? 'input' : 'output';
 }
 
