@@ -5,8 +5,10 @@ import type { DesktopWindow, FileFilter, Page } from '@kivostrell/desktop-runtim
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { resolveRealPath } from '@kivostrell/node-kit/path-containment';
 import type { PickedFile, PickedPath, SavePlace } from '../../contracts/ipc/host-services.ts';
+import { nameOfApp } from '../app-home/app-name.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { getMainWindow } from '../core/main-window.ts';
+import { readMainWindowLocale } from '../core/page-locale.ts';
 import { approvePath, isAllowedPath, isPathApproved } from './path-approvals.ts';
 
 const mebibyte = 1024 * 1024;
@@ -31,12 +33,10 @@ export async function pickPath(
   appId?: string,
   { window, page: askedBy }: Asker = ofShell(),
 ): Promise<PickedPath> {
-  const [path] = await getDesktop().dialogs.open(
-    folder
-      ? { kind: 'folder', askedBy }
-      : { kind: 'file', filters: fileFilters(extensions), askedBy },
-    window,
-  );
+  const source = appId && nameOfApp(appId, await readMainWindowLocale());
+  const filters = folder ? undefined : fileFilters(extensions);
+  const kind = folder ? 'folder' : 'file';
+  const [path] = await getDesktop().dialogs.open({ kind, filters, source, askedBy }, window);
   if (!path) return { ok: true, cancelled: true };
   if (folder) return describeFolder(path, appId);
   approvePath(path, appId);

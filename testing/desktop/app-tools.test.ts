@@ -120,7 +120,7 @@ test('the agent lists and calls the reference servers, and writes only with cons
         .poll(() => dialog.getByRole('button', { name: 'Allow once' }).isEnabled())
         .toBe(true);
       expect(await findAccessibilityViolations(desktop.shell)).toEqual([]);
-      await desktop.shell.keyboard.press('Escape');
+      await dialog.press('Escape');
       // The second question outlives a reload of the shell.
       await dialog.getByText('牛奶').waitFor();
       await Promise.all([

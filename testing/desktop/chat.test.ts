@@ -67,7 +67,9 @@ test('the agent may do one thing and not another', async () => {
   await shell.getByRole('button', { name: 'Submit' }).click();
   await see('git reset --hard');
   await shell.getByRole('button', { name: 'Submit', disabled: false }).waitFor();
-  await shell.keyboard.press('ArrowDown');
+  const isAllowFocused = () =>
+    shell.getByRole('radio', { name: 'Allow' }).evaluate((one) => one === document.activeElement);
+  await expect.poll(() => shell.keyboard.press('F6').then(isAllowFocused)).toBe(true);
   await shell.keyboard.press('ArrowDown');
   await shell.keyboard.press('Enter');
   await see('Then I leave it at that.');

@@ -72,17 +72,18 @@ test('an answer with every markdown feature renders accessibly in both themes', 
   }
 });
 
-test('a screen reader hears that an answer begins and ends, not its words', async () => {
+test('a screen reader hears that an answer begins, and then the whole of it at once', async () => {
   const page = await pages.openShell();
   await page.evaluate(() => {
     const heard: string[] = [];
     Object.assign(globalThis, { heard });
+    Object.assign(document, { ariaNotify: (text: string) => heard.push(text) });
     new MutationObserver(() => {
       const regions = document.querySelectorAll(
         ':is([aria-live], [role=status], [role=alert], [role=log]):not([aria-live=off])',
       );
       const announced = [...regions].map((region) => region.textContent).join('');
-      if (announced !== (heard.at(-1) ?? '')) heard.push(announced);
+      if (announced && announced !== heard.at(-1)) heard.push(announced);
     }).observe(document.body, { subtree: true, childList: true, characterData: true });
   });
   await ask(page);
@@ -90,7 +91,7 @@ test('a screen reader hears that an answer begins and ends, not its words', asyn
   await page.getByText('One two three').waitFor();
   await page.evaluate(() => (globalThis as unknown as { endRun(): void }).endRun());
   const heard = () => page.evaluate(() => (globalThis as unknown as { heard: string[] }).heard);
-  await expect.poll(heard).toEqual(['Answering', 'Done']);
+  await expect.poll(heard).toEqual(['Answering', 'One two three']);
   await page.close();
 });
 

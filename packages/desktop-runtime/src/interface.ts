@@ -797,6 +797,8 @@ export interface FileFilter {
 
 export interface OpenDialogOptions extends DialogRequest {
   title?: string;
+  /** Who asks, before the title. */
+  source?: string | undefined;
   /** On the button that confirms the choice; `Open` when absent. */
   acceptLabel?: string;
   defaultPath?: string;

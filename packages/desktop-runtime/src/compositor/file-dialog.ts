@@ -16,6 +16,7 @@ export interface FolderListing {
 export interface FileDialogOptions {
   kind: 'file' | 'files' | 'folder' | 'save';
   title?: string;
+  source?: string | undefined;
   acceptLabel?: string;
   filters: readonly FileFilter[];
   /** A folder or a file. */
@@ -63,7 +64,7 @@ export function showFileDialog(
     folder: texts.chooseFolder,
     save: texts.saveFile,
   }[kind];
-  dialog.ariaLabel = options.title ?? title;
+  dialog.ariaLabel = [options.source, options.title ?? title].filter(Boolean).join(': ');
   add(dialog, 'h1', 'headline', dialog.ariaLabel);
   const top = add(dialog, 'div', 'path');
   const up = add(top, 'button', 'button', '↑');

@@ -66,7 +66,7 @@ test('what comes and goes beside the user leaves the keyboard where the user typ
     }
   };
   const press = async (key: string, text?: string) => {
-    const windowsVirtualKeyCode = { Enter: 13, Escape: 27, F6: 117 }[key];
+    const windowsVirtualKeyCode = { Enter: 13, Escape: 27, End: 35, F6: 117 }[key];
     const common = { key, windowsVirtualKeyCode };
     await compositor.command('Input.dispatchKeyEvent', { type: 'keyDown', text, ...common });
     await compositor.command('Input.dispatchKeyEvent', { type: 'keyUp', ...common });
@@ -166,6 +166,7 @@ test('what comes and goes beside the user leaves the keyboard where the user typ
         view = await openView();
       },
     ],
+    ['chat', 'questions open by themselves', askUnasked],
     [
       'chat',
       'the app opens an alert',
@@ -174,12 +175,12 @@ test('what comes and goes beside the user leaves the keyboard where the user typ
         await expect.poll(isOpen('dialog')).toBe(true);
       },
     ],
-    ['chat', 'questions open by themselves', askUnasked],
   ];
   for (const [place, message, happen] of cases) {
     // The view that had the keyboard before is the one that may take it along.
     if (place === 'chat' && view.isVisible && !view.page.isDestroyed) await clickInto('app');
     await clickInto(place);
+    await press('End');
     const before = await places[place].read();
     await press('a', 'a');
     const typedMeanwhile = (await happen()) ?? '';

@@ -98,7 +98,7 @@ export function showMessageBox(
       hold(true);
       const timer = setInterval(() => {
         if (!dialog.open) return clearInterval(timer);
-        const dialogs = [...document.querySelectorAll('dialog[open]')];
+        const dialogs = [...document.querySelectorAll('dialog:is(:modal, .beside)')];
         const onTop = dialogs.findLast((one) => one.matches(':modal')) ?? dialogs.at(-1);
         const wasHeld = ticks <= 10;
         ticks = onTop === dialog && !document.hidden ? ticks + 1 : 0;

@@ -19,6 +19,7 @@ import type { WaitingDialogs } from './waiting-dialogs.ts';
 interface ChooseOptions extends DialogRequest {
   kind: 'file' | 'files' | 'folder' | 'save';
   title?: string;
+  source?: string | undefined;
   acceptLabel?: string;
   defaultPath?: string;
   filters?: readonly FileFilter[];
@@ -90,7 +91,7 @@ export class DesktopDialogs implements Dialogs {
   }
 
   async #chooseFiles(
-    { kind, title, acceptLabel, defaultPath = '', filters = [], askedBy }: ChooseOptions,
+    { kind, title, source, acceptLabel, defaultPath = '', filters = [], askedBy }: ChooseOptions,
     over?: Window,
   ): Promise<string[]> {
     const isSave = kind === 'save';
@@ -98,7 +99,8 @@ export class DesktopDialogs implements Dialogs {
       ? dirname(resolve(this.#lastFolder, defaultPath || 'file'))
       : resolve(this.#lastFolder, defaultPath);
     const name = isSave ? basename(defaultPath) : '';
-    const options = { kind, title, acceptLabel, filters, startPath, name, separator: sep };
+    const texts = { title, source, acceptLabel };
+    const options = { kind, ...texts, filters, startPath, name, separator: sep };
     const answer = await this.#ask<'file-dialog'>({ askedBy }, over, (request, isAsked) => ({
       do: 'file-dialog',
       request,
@@ -116,13 +118,16 @@ export class DesktopDialogs implements Dialogs {
     make: (request: number, isAsked: boolean) => ReturnType<Ask[0]>,
     signal?: AbortSignal,
   ) {
-    const { compositor } = over ?? this.#findWindow();
+    const window = over ?? this.#findWindow();
+    const { compositor } = window;
     const isAsked = this.#typing.takeAct(askedBy);
     let stopWaiting = () => {};
     const answer = await compositor.askUser<T>((request) => {
-      if (!isAsked) {
-        stopWaiting = this.#waiting.add(() => compositor.run({ do: 'enter-dialog', request }));
-      }
+      const enter = async () => {
+        if (!window.isFocused) await window.focus();
+        compositor.run({ do: 'enter-dialog', request });
+      };
+      if (!isAsked) stopWaiting = this.#waiting.add(enter);
       return make(request, isAsked);
     }, signal);
     stopWaiting();

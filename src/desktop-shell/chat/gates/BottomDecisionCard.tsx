@@ -10,10 +10,8 @@ import {
   useRef,
   useState,
 } from 'react';
-import { useKivoAgentBridge } from '../../../store/bridge-store.ts';
 import { useT } from '../../../store/translate.ts';
 import type { ActiveGateData, ActiveGateOption } from '../../../store/ui/gate-slice.ts';
-import { StopButton } from '../composer/StopButton.tsx';
 import { answerGate } from './answer-gate.ts';
 import { optionOnTimeout } from './gate-data.ts';
 
@@ -25,7 +23,6 @@ function Decision({ gate }: { gate: ActiveGateData }) {
   const { title, detail = [], options, defaultIndex = 0 } = gate;
   const toolName = gate.meta?.toolName;
   const t = useT();
-  const isAgentWorking = useKivoAgentBridge((state) => state.sending);
   const [selected, select] = useState(defaultIndex);
   const [text, setText] = useState('');
   const ids = useId();
@@ -124,8 +121,6 @@ function Decision({ gate }: { gate: ActiveGateData }) {
           {secondsLeft > 0 && `${secondsLeft}s `}
           <span className="group-focus-within/decision:invisible">{t('shell.enterQuestion')}</span>
         </span>
-        {/* Keep Stop reachable even when the agent asks one question after another. */}
-        {isAgentWorking && <StopButton />}
         <Button type="submit" tone={isDanger ? 'danger' : 'primary'} disabled={!isSeen}>
           {t('gates.submit')} <span aria-hidden="true">⏎</span>
         </Button>

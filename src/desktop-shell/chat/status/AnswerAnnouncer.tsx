@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef } from 'react';
 import { useT } from '../../../store/translate.ts';
 
 interface Props {
@@ -7,31 +7,25 @@ interface Props {
   readLast(): string | undefined;
 }
 
-/** Announces the start of an answer to screen readers, and then the whole instead of every streamed word. */
+/** Tells screen readers when an answer begins, and then the whole of it instead of each streamed word. */
 export function AnswerAnnouncer({ isAnswering, readLast }: Props) {
   const t = useT();
-  const [text, setText] = useState('');
-  const read = useRef(readLast);
-  read.current = readLast;
+  const latest = useRef({ t, readLast });
+  latest.current = { t, readLast };
   const hasAnswered = useRef(false);
   useEffect(() => {
-    if (isAnswering) {
-      hasAnswered.current = true;
-      return setText(t('messages.answering'));
+    const { t, readLast } = latest.current;
+    if (isAnswering) announce(t('messages.answering'));
+    else if (hasAnswered.current) {
+      // Loaded with the list of messages.
+      void import('../text/spoken-text.ts').then(({ spokenText }) =>
+        announce(spokenText(readLast() ?? '') || t('messages.answerDone')),
+      );
     }
-    if (!hasAnswered.current) return;
-    let isCurrent = true;
-    // It loads with the list of messages.
-    void import('../text/spoken-text.ts').then(({ spokenText }) => {
-      if (isCurrent) setText(spokenText(read.current() ?? '') || t('messages.answerDone'));
-    });
-    return () => {
-      isCurrent = false;
-    };
-  }, [isAnswering, t]);
-  return (
-    <p role="status" className="sr-only">
-      {text}
-    </p>
-  );
+    hasAnswered.current ||= isAnswering;
+  }, [isAnswering]);
+  return null;
 }
+
+/** The text stands in the chat already, so a live region would repeat it. */
+const announce = (text: string) => document.ariaNotify?.(text);
