@@ -20,7 +20,7 @@ export function PersistentDraftOverlay({ visibleAppId }: { visibleAppId: string 
       className="absolute inset-0 z-raised flex bg-panel"
     >
       <Suspense>
-        <DraftCreateView appId={appId} />
+        <DraftCreateView appId={appId} isVisible={appId === visibleAppId} />
       </Suspense>
     </div>
   ));

@@ -14,12 +14,17 @@ import { type ChatOutcome, PageHost } from '../host/page-host.ts';
 import { beginCreation, endCreation } from './creation.ts';
 import { DraftWelcome } from './DraftWelcome.tsx';
 
+interface DraftProps {
+  appId: string;
+  isVisible: boolean;
+}
+
 /** The screen of an app that is being created: first its input, then chat and preview. */
-export function DraftCreateView({ appId }: { appId: string }) {
+export function DraftCreateView({ appId, isVisible }: DraftProps) {
   const [hasStarted, setHasStarted] = useState(() => hasDraftStarted(appId));
   // The server starts while the user types.
   useEffect(() => void ensureAuthoringServer(), []);
-  if (hasStarted) return <DraftWorkspace appId={appId} />;
+  if (hasStarted) return <DraftWorkspace appId={appId} isVisible={isVisible} />;
   const start = () => {
     // From here on, the screen stays mounted: the user may leave before the chat has loaded.
     setBeingCreated(appId, true);
@@ -28,7 +33,7 @@ export function DraftCreateView({ appId }: { appId: string }) {
   return <DraftWelcome appId={appId} onStart={start} />;
 }
 
-function DraftWorkspace({ appId }: { appId: string }) {
+function DraftWorkspace({ appId, isVisible }: DraftProps) {
   const t = useT();
   const [outcome, setOutcome] = useState<ChatOutcome>();
   const [host] = useState(
@@ -53,8 +58,8 @@ function DraftWorkspace({ appId }: { appId: string }) {
     <>
       <AuthoringChat host={host} />
       <div className="relative flex min-w-0 flex-1">
-        {preview && server ? (
-          <Preview url={previewUrl(server, preview.appId)} version={preview} />
+        {preview && server && isVisible ? (
+          <Preview url={previewUrl(server, preview.appId)} version={preview} isCovered={isBusy} />
         ) : (
           <CreationState appId={appId} isWaiting={isWaiting} outcome={outcome} />
         )}
@@ -74,8 +79,17 @@ function DraftWorkspace({ appId }: { appId: string }) {
   );
 }
 
-/** The preview has an origin of its own, so `allow-same-origin` gives it nothing of the chat's. */
-function Preview({ url, version }: { url: string; version: object }) {
+interface PreviewProps {
+  url: string;
+  version: object;
+  isCovered: boolean;
+}
+
+/**
+ * Mount it only where the user can see it: its page may take the keyboard. The preview has an origin of
+ * its own, so `allow-same-origin` gives it nothing of the chat's.
+ */
+function Preview({ url, version, isCovered }: PreviewProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each version loads the page again
   useEffect(() => frame.current?.setAttribute('src', url), [url, version]);
@@ -83,6 +97,7 @@ function Preview({ url, version }: { url: string; version: object }) {
     <iframe
       ref={frame}
       title="SDK app preview"
+      inert={isCovered}
       sandbox="allow-scripts allow-same-origin allow-forms"
       className="min-w-0 flex-1 bg-[white]"
     />
