@@ -194,19 +194,22 @@ test.each([
   expect(existsSync(join(server.config.draftsRoot, appId, '.git'))).toBe(!('PATH' in env));
 });
 
-test('an app that its author means like this is delivered without another test', async () => {
+test('an app that its author means like this is delivered without another test, and never asked about again', async () => {
   const appId = 'app.local.meant';
+  const server = await startServer();
   const page = counterPage('count.textContent = 7');
   const shrug = { text: 'It always shows seven.' };
-  const { done, text, sentText } = await run(await startServer(), { appId }, [
-    ...writePage(page),
-    shrug,
-  ]);
+  const { done, text, sentText } = await run(server, { appId }, [...writePage(page), shrug]);
   expect(done, text).toMatchObject({ outcome: 'delivered' });
   // With the request, which a new agent has not seen.
   expect(sentText(2)).toMatch(/第 2 步之后应有 to see .{1,4}2.*Add one 7.*Make a counter/);
   expect(text.match(/实测/g)).toHaveLength(1);
   expect(installedPage(appId, 'main')).toBe(page);
+
+  const edit = editPage('let clicks', 'let always; let clicks');
+  const edited = await run(server, { appId }, edit);
+  expect(edited.done, edited.text).toMatchObject({ outcome: 'delivered' });
+  expect(edited.model.requests).toHaveLength(edit.length);
 });
 
 test('a repair that makes the app worse is reverted, and the app is not promoted', async () => {
