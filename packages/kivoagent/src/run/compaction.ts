@@ -49,28 +49,96 @@ export function splitForSummary(messages: Message[], maxContextTokens: number) {
   return { older: messages.slice(0, start), kept: messages.slice(start) };
 }
 
-export const summaryRequest = `Write down what has to be known to go on with this conversation without having read it: what the user wants and has decided, what was done and to which files, what was found out, what is still open. Keep names, paths and numbers exact. Write in the user's language, at most 800 words, nothing but the notes.`;
+export const summaryRequest = `Write down what has to be known to go on with this conversation without having read it: what the user wants and has decided, what was done and to which files, what was found out, what is still open. Take over what still holds of earlier notes. Keep names, paths and numbers exact. Write in the user's language, at most 800 words, nothing but the notes.`;
 
-/** The conversation as plain text, with long parts truncated. */
-export function transcriptOf(messages: Message[], maxPartLength: number): string {
-  const cut = (text: string) =>
-    text.length > maxPartLength ? `${text.slice(0, maxPartLength)} …` : text;
-  const lines = messages.flatMap((message) =>
-    message.content.map((part) => {
-      if (part.type === 'text') return `${message.role}: ${cut(part.text)}`;
-      if (part.type === 'tool-call')
-        return `call ${part.toolName}: ${cut(JSON.stringify(part.input))}`;
-      if (part.type === 'tool-result') return `result: ${cut(JSON.stringify(part.output))}`;
-      return part.type === 'file' ? `${message.role}: (an image)` : '';
-    }),
-  );
-  return lines.filter(Boolean).join('\n');
-}
+const summaryTitle = 'What was said before, in short:';
 
 export const summaryMessage = (summary: string): Message => ({
   role: 'user',
-  content: [{ type: 'text', text: systemNote(`What was said before, in short:\n${summary}`) }],
+  content: [{ type: 'text', text: systemNote(`${summaryTitle}\n${summary}`) }],
 });
+
+/**
+ * The conversation as plain text. To make it fit, all parts are shortened alike, and what the user has
+ * written and the notes of an earlier summary only if that isn't enough.
+ */
+export function transcriptOf(messages: readonly Message[], maxLength: number): string {
+  const lines = messages.flatMap(linesOf);
+  let maxPartLength = 2_000;
+  let maxKeptLength = maxLength / 2;
+  for (;;) {
+    const text = lines
+      .map(
+        ({ title, text, isKept }) => title + shorten(text, isKept ? maxKeptLength : maxPartLength),
+      )
+      .join('\n');
+    if (text.length <= maxLength || maxKeptLength < 50) return text.slice(-maxLength);
+    if (maxPartLength > 50) maxPartLength /= 2;
+    else maxKeptLength /= 2;
+  }
+}
+
+function linesOf({ role, content }: Message) {
+  return content.flatMap((part) => {
+    const line = (title: string, text: string, isKept = false) => [{ title, text, isKept }];
+    if (part.type === 'tool-call')
+      return line(`call ${part.toolName}: `, JSON.stringify(part.input));
+    if (part.type === 'tool-result') return line('result: ', JSON.stringify(part.output));
+    if (part.type === 'file') return line(`${role}: `, '(an image)');
+    if (part.type !== 'text' || isShared(part)) return [];
+    const isKept = role === 'user' && (!isNote(part.text) || part.text.includes(summaryTitle));
+    return line(`${role}: `, part.text, isKept);
+  });
+}
+
+/** Leaves out the middle. */
+function shorten(text: string, maxLength: number): string {
+  if (text.length <= maxLength) return text;
+  const half = Math.floor(maxLength / 2);
+  return `${text.slice(0, half)} … ${text.slice(-half)}`;
+}
+
+/**
+ * What stays word for word of the messages that a summary replaces: the instructions with which many
+ * conversations begin, and what the agent is still working on, which is the latest request with the
+ * remarks since.
+ */
+export function keptWords(older: readonly Message[], kept: readonly Message[], maxLength: number) {
+  const shared = older.filter(isOfUser).flatMap(({ content }) => content.filter(isShared));
+  const open = openRequests([...older, ...kept]).filter((request) => older.includes(request));
+  const requests = open.map((request) => ({
+    ...request,
+    content: request.content
+      .filter((part) => !isShared(part))
+      .map((part) =>
+        part.type === 'text'
+          ? { ...part, text: shorten(part.text, maxLength / open.length) }
+          : part,
+      ),
+  }));
+  const instructions: UserMessage = { role: 'user', content: shared };
+  return shared.length > 0 ? [instructions, ...requests] : requests;
+}
+
+function openRequests(messages: readonly Message[]): UserMessage[] {
+  const requests: UserMessage[] = [];
+  for (const message of messages.toReversed()) {
+    if (isRequest(message)) requests.unshift(message);
+    else if (requests.length > 0 && isAnswer(message)) break;
+  }
+  return requests;
+}
+
+type UserMessage = Extract<Message, { role: 'user' }>;
+const isOfUser = (message: Message): message is UserMessage => message.role === 'user';
+const isRequest = (message: Message): message is UserMessage =>
+  isOfUser(message) && message.content.some((part) => part.type === 'text' && !isNote(part.text));
+
+const isNote = (text: string) => text.startsWith('<!--');
+const isShared = (part: { providerOptions?: unknown }) => part.providerOptions !== undefined;
+
+const isAnswer = ({ role, content }: Message) =>
+  role === 'assistant' && !content.some(({ type }) => type === 'tool-call');
 
 /**
  * Wraps text that the engine adds to a message; the chat hides it. It also quotes apps, which must not

@@ -5,6 +5,7 @@ import type { Message } from '../sessions/session-log.ts';
 import {
   compactAt,
   estimateTokens,
+  keptWords,
   minTokensToSummarize,
   splitForSummary,
   summaryMessage,
@@ -85,11 +86,11 @@ export class Conversation {
     if (older.length === 0) return;
     // Even at one token per character, this leaves half the context for the summary.
     const longest = this.#maxTokens / 2;
-    const course = transcriptOf(older, 2_000).slice(-longest);
-    const notes = await summarize(`${course}\n\n${summaryRequest}`);
+    const notes = await summarize(`${transcriptOf(older, longest)}\n\n${summaryRequest}`);
     // If the model returned no summary, fall back to a shortened transcript.
-    const summary = notes || transcriptOf(older, 200).slice(-longest / 8);
-    await this.replace([summaryMessage(summary), ...kept]);
+    const summary = notes || transcriptOf(older, longest / 8);
+    const words = keepsLatest ? keptWords(older, kept, longest / 4) : [];
+    await this.replace([...words, summaryMessage(summary), ...kept]);
   }
 
   async replace(messages: Message[]): Promise<void> {
