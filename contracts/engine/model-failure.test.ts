@@ -8,6 +8,7 @@ test('a failure of the model is explained by its code, else by its words', () =>
     ['fetch failed', undefined, /cannot be reached/],
     ['invalid api key [key]', 'authentication_error', /needs a valid API key/],
     ['API Error: 402 {"error":{"message":"No money"}}', undefined, /used up/],
+    ["EDQUOT: disk quota exceeded, open 'index.html'", 'engine_error', undefined],
     ['Reached maximum number of turns (100)', undefined, undefined],
   ];
   for (const [message, code, text] of cases) {

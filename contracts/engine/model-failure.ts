@@ -127,6 +127,7 @@ const causesByCode: Record<RefusalCode, Cause> & Record<string, Cause> = {
 
 /** Our engine gives the code. Of an outside agent, and in older chats, there may be only the message. */
 export function findModelFailure(message: string, code = ''): Cause | undefined {
+  if (code === 'engine_error') return undefined;
   const known = Object.hasOwn(causesByCode, code) ? code : readRefusal(message);
   return known ? causesByCode[known] : undefined;
 }

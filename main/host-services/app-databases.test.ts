@@ -1,7 +1,7 @@
 import { existsSync, globSync, mkdtempSync, rmSync, truncateSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { DB_MAX_QUERY_ROWS, DB_MAX_QUOTA_BYTES } from '../../contracts/limits.ts';
 import { listDamagedFiles } from '../core/damage-reports.ts';
 import { AppDatabases, getPersistentAppDbPath } from './app-databases.ts';
@@ -125,3 +125,15 @@ test('an endless statement is killed with its transaction, and holds up no other
   await own.dispose();
   expect(existsSync(`${getPersistentAppDbPath('stuck')}-wal`)).toBe(false);
 });
+
+test('what an app saves just before the end is kept, even if its process starts slowly', async () => {
+  const own = new AppDatabases();
+  vi.stubEnv('NODE_OPTIONS', `--import "data:text/javascript,${slowStart}"`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  own.exec('late', "CREATE TABLE t AS SELECT 'kept' AS x").catch(() => {});
+  await own.dispose();
+  expect(await databases.query('late', 'SELECT x FROM t')).toEqual({ rows: [{ x: 'kept' }] });
+});
+
+/** Longer than an ending program waits for a process that works. */
+const slowStart = 'await new Promise((resolve) => setTimeout(resolve, 3000))';

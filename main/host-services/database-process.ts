@@ -14,12 +14,15 @@ interface Pending {
 export class StatementTimeoutError extends Error {}
 
 const idleMs = 120_000;
-/** The process also ends by itself this long after its parent. */
+/** For what is left to do when the program ends. The process also ends by itself this long after its parent. */
 const lastWorkMs = 2000;
+/** On a slow computer, a new process may need this long before it can work. */
+const startMs = 10_000;
 
 export class DatabaseProcess {
   /** Resolves once the process has released the database's files. */
   readonly exited: Promise<void>;
+  readonly #started = Promise.withResolvers<void>();
   readonly #child: ChildProcess;
   /** The first one is running. */
   readonly #queue: Pending[] = [];
@@ -35,8 +38,9 @@ export class DatabaseProcess {
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
       windowsHide: true,
     });
-    this.#child.on('message', (message: StatementOutcome | DamagedFile) => {
-      if ('kind' in message) reportDamagedFile(message);
+    this.#child.on('message', (message: StatementOutcome | DamagedFile | 'started') => {
+      if (message === 'started') this.#started.resolve();
+      else if ('kind' in message) reportDamagedFile(message);
       else this.#finish(message);
     });
     this.exited = new Promise((resolve) => {
@@ -77,10 +81,15 @@ export class DatabaseProcess {
     if (!this.#isOpen) return this.exited;
     const pending = this.#queue.splice(0);
     for (const { statement } of pending.slice(1)) this.#child.send(statement);
-    const reason = new Error('The database was closed');
-    this.#stop(reason);
-    for (const { reject } of pending) reject(reason);
-    setTimeout(() => this.#child.kill('SIGKILL'), lastWorkMs).unref();
+    this.#markClosed();
+    for (const { reject } of pending) reject(new Error('The database was closed'));
+    const killIn = (ms: number) => setTimeout(() => this.#child.kill('SIGKILL'), ms).unref();
+    killIn(startMs);
+    // A process that is disconnected before it has started loses what it was sent.
+    void this.#started.promise.then(() => {
+      if (this.#child.connected) this.#child.disconnect();
+      killIn(lastWorkMs);
+    });
     return this.exited;
   }
 
@@ -104,11 +113,15 @@ export class DatabaseProcess {
   /** Queued statements fail too: they may belong to a transaction that is now lost. */
   #stop(reason: Error): void {
     if (!this.#isOpen) return;
-    this.#isOpen = false;
-    clearTimeout(this.#timeLimit);
-    clearTimeout(this.#idleLimit);
+    this.#markClosed();
     if (this.#queue.length > 0) this.#child.kill('SIGKILL');
     else if (this.#child.connected) this.#child.disconnect();
     for (const { reject } of this.#queue.splice(0)) reject(reason);
+  }
+
+  #markClosed(): void {
+    this.#isOpen = false;
+    clearTimeout(this.#timeLimit);
+    clearTimeout(this.#idleLimit);
   }
 }

@@ -46,6 +46,7 @@ process.on('disconnect', () => database?.close());
 // Ctrl+C reaches the whole process group; the main process closes us in order.
 process.on('SIGINT', () => {});
 watchParent();
+process.send?.('started', undefined, undefined, () => {});
 
 function attempt({
   kind,

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -40,14 +40,21 @@ test("another user's endless message does not fill the memory", async () => {
 test('a socket file that a crash has left behind is replaced, by one of several launches', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'profile-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  const script = `require('node:net').createServer()
-    .listen(process.argv[1], () => process.kill(process.pid, 'SIGKILL'))`;
-  spawnSync(process.execPath, ['-e', script, join(folder, 'instance')]);
+  leaveStaleSocket(folder);
   expect(existsSync(join(folder, 'instance'))).toBe(true);
   const launches = Array.from({ length: 5 }, () => holdProfile(folder, () => true));
   const holders = (await Promise.all(launches)).filter((release) => release !== undefined);
   expect(holders).toHaveLength(1);
   holders[0]?.();
+});
+
+test('a launch fails if it cannot write in the profile that a crash has left locked', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'profile-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  leaveStaleSocket(folder);
+  // Nobody can open it as a database, on whatever disk.
+  mkdirSync(join(folder, 'instance-lock'));
+  await expect(holdProfile(folder, () => true)).rejects.toMatchObject({ path: folder });
 });
 
 test('a profile in a folder with a long name is held as well', async () => {
@@ -57,3 +64,9 @@ test('a profile in a folder with a long name is held as well', async () => {
   expect(await holdProfile(folder, () => true)).toBe(undefined);
   release?.();
 });
+
+function leaveStaleSocket(folder: string): void {
+  const script = `require('node:net').createServer()
+    .listen(process.argv[1], () => process.kill(process.pid, 'SIGKILL'))`;
+  spawnSync(process.execPath, ['-e', script, join(folder, 'instance')]);
+}

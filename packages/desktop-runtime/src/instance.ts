@@ -25,6 +25,7 @@ type AcceptLaunch = (launch: OtherLaunch) => boolean;
 
 const RETRY_MS = 100;
 const MAX_SOCKET_PATH = 103;
+const SQLITE_BUSY = 5;
 /** More than any system allows for arguments. */
 const MAX_MESSAGE_LENGTH = 4 * 2 ** 20;
 
@@ -68,18 +69,22 @@ function socketName(profileFolder: string): string {
  */
 async function removeStale(file: string, profileFolder: string): Promise<void> {
   const { DatabaseSync } = await import('node:sqlite');
-  const lock = new DatabaseSync(join(profileFolder, 'instance-lock'));
+  let lock: InstanceType<typeof DatabaseSync> | undefined;
   try {
+    lock = new DatabaseSync(join(profileFolder, 'instance-lock'));
     lock.exec('BEGIN IMMEDIATE');
     const error = await new Promise<NodeJS.ErrnoException | undefined>((resolve) => {
       const socket = connect(file, () => resolve(socket.end() && undefined)).on('error', resolve);
     });
     if (error?.code === 'ECONNREFUSED') rmSync(file, { force: true });
-  } catch {
+  } catch (error) {
+    // The disk may be full or read-only.
+    if ((error as { errcode?: number }).errcode !== SQLITE_BUSY)
+      throw Object.assign(error as Error, { path: profileFolder });
     // Another launch is at it.
     await sleep(RETRY_MS);
   } finally {
-    lock.close();
+    lock?.close();
   }
 }
 
