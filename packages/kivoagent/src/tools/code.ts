@@ -7,7 +7,8 @@ import { z } from 'zod';
 import type { ExecResult } from '../interface.ts';
 import { findProgram } from '../shell-profile.ts';
 import { judgeProgram } from './command-policy.ts';
-import { describeResult, scopeOf, settle } from './commands.ts';
+import { scopeOf, settle } from './command-questions.ts';
+import { describeResult } from './commands.ts';
 import { sourceOfOutput } from './places.ts';
 import { defineTool, failed, shorten } from './tool.ts';
 

@@ -2,17 +2,10 @@
 import { existsSync } from 'node:fs';
 import { z } from 'zod';
 import type { ExecResult } from '../interface.ts';
-import {
-  type CommandScope,
-  judgeCommandLine,
-  judgeProgram,
-  leavesAppFolder,
-  type Verdict,
-} from './command-policy.ts';
-import { onlyReads, receiversOf } from './outgoing.ts';
-import { homeFilesIn, newScriptsIn } from './outside-files.ts';
+import { judgeCommandLine, judgeProgram, leavesAppFolder } from './command-policy.ts';
+import { scopeOf, settle } from './command-questions.ts';
 import { locate, sourceOfOutput } from './places.ts';
-import { defineTool, failed, inLocale, shorten, type ToolCall, type ToolOutput } from './tool.ts';
+import { defineTool, failed, shorten, type ToolCall, type ToolOutput } from './tool.ts';
 
 const maxTimeoutMs = 600_000;
 
@@ -132,109 +125,6 @@ async function findFolder(path = '.', call: ToolCall): Promise<string> {
   if (!existsSync(absolutePath)) throw new Error(`There is no folder ${path}.`);
   return absolutePath;
 }
-
-export function scopeOf({ request, host, startedAt, commands }: ToolCall, workdir: string) {
-  const ownFolders = [request.appDir, ...(host.appsDir ? [host.appsDir] : [])];
-  const place = { workdir, ownFolders, startedAt };
-  return { isChat: request.op === 'chat', place, ...commands } satisfies CommandScope;
-}
-
-/** Asks the user if need be. Resolves to the reason why the command may not run, if there is one. */
-export async function settle(
-  verdict: Verdict,
-  line: string,
-  cwd: string | undefined,
-  call: ToolCall,
-  isScript = false,
-): Promise<string | undefined> {
-  if (verdict.kind === 'refuse') return `This command is refused: ${verdict.reason}.`;
-  const { commands, known } = call;
-  const { absolutePath: workdir } = await locate(cwd ?? '.', call);
-  const isHarmless = !isScript && onlyReads(line, known);
-  const { place } = scopeOf(call, workdir);
-  const scripts = isScript ? [line] : isHarmless ? [] : newScriptsIn(line, place);
-  const command = isScript ? line : [line, ...scripts].join('\n\n');
-  // For commands, it only counts what this request has read. What leaves could be of an earlier one.
-  const isLed = !isHarmless && (known.hasNew('outside') || known.hasNew('people'));
-  const receivers = isHarmless ? undefined : receiversOf(isScript ? '' : line, scripts, known);
-  const receiver = receivers?.join(', ') ?? '';
-  // Without a host in sight, it goes where the user has sent such things before.
-  const isChosen = !receiver && !known.has('outside') && !known.has('people');
-  const sends = receivers !== undefined && !isChosen && known.carries(command, receiver);
-  if (isLed && commands.mayRunPrograms === false) return noPrograms;
-  if (verdict.kind === 'allow' && !sends) return isLed ? settlePrograms(command, call) : undefined;
-
-  const title = sends ? describeSending(receiver, call) : undefined;
-  const files = sends ? homeFilesIn(command).join(', ') : '';
-  const [question, why, named, folder] = inLocale(
-    call.request,
-    [
-      'Run this command?',
-      verdict.kind === 'ask' && `Why you are asked: ${verdict.reason}.`,
-      files && `Files of yours that it names: ${files}`,
-      'Folder: ',
-    ],
-    [
-      '要运行这条命令吗？',
-      verdict.kind === 'ask' && `询问原因：${verdict.reasonZh}。`,
-      files && `它涉及你的文件：${files}`,
-      '文件夹：',
-    ],
-  );
-  // The same command does more harm elsewhere than in the run's own folder.
-  const where = cwd && folder + workdir;
-  // The command comes last: a long one would hide the rest.
-  const details = [why, named, where].filter(Boolean).join('\n');
-  const answer = await call.confirm({
-    title: title ?? question,
-    description: [details, command].filter(Boolean).join('\n\n'),
-    risk: 'high',
-    isDenyFirst: sends || isLed,
-  });
-  if (answer) {
-    if (verdict.kind === 'ask') commands.allowedWrites.push(...(verdict.writes ?? []));
-    if (sends) known.allow(command, receiver);
-    return undefined;
-  }
-  commands.hasRefused ||= answer === false;
-  const reason = verdict.kind === 'ask' ? verdict.reason : 'it can send something';
-  return answer === false ? `The user did not allow this command: ${reason}.` : nobodyThere(reason);
-}
-
-const describeSending = (receiver: string, { request }: ToolCall) =>
-  inLocale(
-    request,
-    `Let this program send something${receiver && ` to ${receiver}`}?`,
-    `允许这个程序${receiver && `向 ${receiver} `}发送内容吗？`,
-  );
-
-/** The run has read texts by others, which may be behind its commands. One answer holds for all. */
-async function settlePrograms(command: string, call: ToolCall): Promise<string | undefined> {
-  const { commands, request } = call;
-  if (commands.mayRunPrograms) return undefined;
-  const [title, why] = inLocale(
-    request,
-    [
-      'May this task run programs on your computer?',
-      'It has read texts by others, which can hold orders of theirs. First it wants to run:',
-    ],
-    [
-      '允许此任务在你的电脑上运行程序吗？',
-      '它读过他人撰写的内容，其中可能含有他人的指令。它首先想运行：',
-    ],
-  );
-  const description = `${why}\n\n${command}`;
-  const answer = await call.confirm({ title, description, risk: 'high', isDenyFirst: true });
-  if (answer === undefined) return nobodyThere('it runs a program');
-  commands.mayRunPrograms = answer;
-  commands.hasRefused ||= !answer;
-  return answer ? undefined : noPrograms;
-}
-
-const noPrograms =
-  'Not run: this task has read texts by others, and the user does not let it run programs. Go on without.';
-const nobodyThere = (reason: string) =>
-  `Nobody is there to allow this command, which needs the user's approval: ${reason}.`;
 
 export function describeResult({ stdout, stderr, exitCode }: ExecResult): ToolOutput {
   const parts = [stdout.trimEnd(), stderr && `[stderr]\n${stderr.trimEnd()}`, `[exit ${exitCode}]`];

@@ -7,7 +7,7 @@ import { maySend } from '../files/file-limit.ts';
 import type { FileBroker } from '../interface.ts';
 import { messageOf } from '../message-of.ts';
 import { judgeProgram } from './command-policy.ts';
-import { scopeOf, settle } from './commands.ts';
+import { scopeOf, settle } from './command-questions.ts';
 import { createDocumentTools } from './documents.ts';
 import { listFolder, readForEdit, replaceText, searchPath, showFile } from './file-operations.ts';
 import { fileLimitOf, mayLeaveFolder, notAllowed } from './limits.ts';
