@@ -14,7 +14,8 @@ const likely =
   /is not a function|is not iterable|Cannot (?:read|set) properties of|Cannot use 'in' operator/;
 /** Apps try out what only some browsers have, such as `BarcodeDetector`. */
 const isMissingFeature = (error: ThrownError) =>
-  error.isCaught && (/(\w+) is not defined$/.exec(error.message)?.[1] ?? '') in globals.browser;
+  error.isCaught &&
+  (/^ReferenceError: (\w+) is not defined$/.exec(error.message)?.[1] ?? '') in globals.browser;
 /** These can be expected: a value or column that exists already, or a busy or interrupted database. */
 const expected =
   /^(?:UNIQUE|CHECK|FOREIGN KEY) constraint failed|^duplicate column name|already exists$|^database(?: table)? is locked|^SQL statement timed out|^The database process ended/;
