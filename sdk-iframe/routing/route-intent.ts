@@ -1,6 +1,6 @@
 // Decides whether a chat message asks to create, to edit or only to talk.
 import { maskUrl } from '@kivostrell/node-kit/mask-key';
-import { bugfixIntentGuard } from '../../contracts/authoring/request-text.ts';
+import { bugfixIntentGuard } from '../../contracts/authoring/message-intent.ts';
 import type { RouteIntentResult, RoutingCalls } from '../../contracts/authoring/run-request.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { ownValue } from '../../contracts/records.ts';
@@ -19,8 +19,9 @@ const task: RoutingTask = {
     en: 'Your only task is to judge what the user wants. Call no tools, and create or change no files.',
     zh: '你只负责判断用户意图。不要调用工具，不要创建或修改任何文件。',
   },
-  maxTokens: { anthropic: 120, 'openai-responses': 120, 'openai-chat': 512 },
-  timeoutMs: 12_000,
+  // The answer is short, but some models think first.
+  maxTokens: { anthropic: 4_000, 'openai-responses': 4_000, 'openai-chat': 4_000 },
+  timeoutMs: 30_000,
 };
 
 const intents: Record<string, RouteIntentResult['intent']> = {

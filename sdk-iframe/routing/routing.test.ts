@@ -151,26 +151,36 @@ test('the keyword classifier', () => {
     ['先别改，只诊断一下', 'chat_only', 0.85],
     ['what does this prefix do?', 'chat_only', 0.7],
     ['Fix the total', 'edit_app', 0.9],
-    ["Don't fix it yet: why is the total wrong?", 'chat_only', 0.7],
+    ["Don't fix it yet: why is the total wrong?", 'chat_only', 0.85],
+    ["Don't change anything yet, the Greet button is broken", 'chat_only', 0.85],
+    ['只诊断一下，按钮没反应', 'chat_only', 0.85],
+    ['Put the driest plants first', 'edit_app', 0.6],
+    ['Kannst du die trockensten Pflanzen nach oben setzen?', 'edit_app', 0.6],
     ['Please change the title to blue', 'edit_app', 0.78],
-    ['Could you add a reset button?', 'edit_app', 0.72],
+    ['Could you add a reset button?', 'edit_app', 0.78],
     ['How do I add a row?', 'chat_only', 0.7],
-    ['Nothing happens when I press Add', 'edit_app', 0.72],
-    ['点了保存没反应', 'edit_app', 0.72],
+    ['Nothing happens when I press Add', 'edit_app', 0.6],
+    ['点了保存没反应', 'edit_app', 0.6],
     ['Why does it not save?', 'chat_only', 0.7],
     ['对比 A 和 B，有什么优势', 'chat_only', 0.7],
-    ['好的，开始', 'clarify', 0.66],
+    ['好的，开始', 'edit_app', 0.6],
     ['帮我做一个 kivoapp 记账应用', 'create_app', 0.82],
     ['kivoapp 番茄钟', 'create_app', 0.76],
     ['不要做一个 kivoapp 记账应用', 'clarify', 0.66],
     ['把标题改成蓝色？', 'edit_app', 0.72],
-    ['kivoapp', 'clarify', 0.45],
   ];
   for (const [text, intent, confidence] of cases) {
     const result = fallbackRouteIntent(text, history, true, 'en');
     expect(result, text).toMatchObject({ intent, confidence });
     expect(result.reply).not.toMatch(/\p{Script=Han}/u);
   }
+  const withoutApp = ['好的，开始', 'kivoapp'].map((text) =>
+    fallbackRouteIntent(text, history, false, 'en'),
+  );
+  expect(withoutApp).toMatchObject([
+    { intent: 'clarify', confidence: 0.66 },
+    { intent: 'clarify', confidence: 0.45 },
+  ]);
 });
 
 test('a key from the environment goes only to its own provider or to loopback', () => {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { bugfixIntentGuard } from '../../../contracts/authoring/request-text.ts';
+import { bugfixIntentGuard } from '../../../contracts/authoring/message-intent.ts';
 import { MemoryStorage } from '../../../testing/memory-storage.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { t } from '../../store/translate.ts';
