@@ -52,17 +52,14 @@ export const upsertSavedConfig = (fields: SavedConfigRouteFields, apiKey?: strin
 export const deleteSavedConfig = (id: string): Promise<void> =>
   serialize(() => doDeleteSavedConfig(id));
 
-/** Deletes a config that differs from the current one only in its key. */
-export const deleteReplacedConfig = (id: string, currentId: string): Promise<void> =>
-  serialize(async () => {
-    const list = (await readList()) ?? [];
-    const find = (wanted: string) => list.find((entry) => entry.id === wanted);
-    const [replaced, current] = [find(id), find(currentId)];
-    if (!replaced || !current || replaced === current) return;
-    const keyFingerprint = '';
-    if (isRouteIdentityMatch({ ...replaced, keyFingerprint }, { ...current, keyFingerprint }))
-      await doDeleteSavedConfig(id);
-  });
+/** Whether they are the same route with different keys. */
+export function differOnlyInKey(one: SavedModelConfig, other: SavedModelConfig): boolean {
+  const keyFingerprint = '';
+  return (
+    one.keyFingerprint !== other.keyFingerprint &&
+    isRouteIdentityMatch({ ...one, keyFingerprint }, { ...other, keyFingerprint })
+  );
+}
 
 export const renameSavedConfig = (id: string, label: string): Promise<void> =>
   serialize(() => doRenameSavedConfig(id, label));

@@ -3,7 +3,7 @@ import { messageOf } from '../../../contracts/message-of.ts';
 import { t } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import type { LiveRouteValues } from '../live-config.ts';
-import { findLiveConfigId, forgetReplacedKey } from '../live-saved-config.ts';
+import { findLiveConfigId, forgetRefusedKey } from '../live-saved-config.ts';
 import { makeRouteLive } from '../make-route-live.ts';
 import { sanitizeFailureDetail } from '../redaction.ts';
 import { deriveSdkBaseUrl, hostOf, protocolToKivoagentProvider } from '../route-helpers.ts';
@@ -53,7 +53,7 @@ async function saveForm(skipsTest: boolean): Promise<boolean> {
     }
     const earlierId = getForm().previewedConfigId ?? (await findLiveConfigId());
     await makeRouteLive(liveRouteOf(ready), ready.enteredKey);
-    await forgetReplacedKey(earlierId);
+    await forgetRefusedKey(earlierId);
     change({
       storedKeyHost: hostOf(ready.target.baseUrl),
       isConnectionEdited: false,

@@ -114,8 +114,12 @@ test('an address with any text as its key is probed, tested, saved and found aga
   expect(await loadSavedConfigs()).toHaveLength(3);
 });
 
-test('a new key takes the place of the one that was in the field', async () => {
-  const server = await startModelServer({ turns: () => ({ text: 'Hi' }) });
+test('a new key takes the place of one that the provider refuses, and no other', async () => {
+  let refused = '';
+  const server = await startModelServer({
+    turns: ({ headers }) =>
+      refused && JSON.stringify(headers).includes(refused) ? { status: 401 } : { text: 'Hi' },
+  });
   onTestFinished(() => server.close());
   const save = async (key: string, model: string) => {
     await enter(server.url, key, model);
@@ -125,14 +129,17 @@ test('a new key takes the place of the one that was in the field', async () => {
       entries.map(async ({ id, model }) => `${model}: ${await getSavedConfigApiKey(id)}`),
     );
   };
-  await save('expired', 'one');
-  expect(await save('new', 'one')).toEqual(['one: new']);
-  expect(await save('new', 'two')).toEqual(['two: new', 'one: new']);
+  await save('mine', 'one');
+  expect(await save('expired', 'one')).toEqual(['one: expired', 'one: mine']);
+  refused = 'expired';
+  expect(await save('new', 'one')).toEqual(['one: new', 'one: mine']);
+  expect(await save('new', 'two')).toEqual(['two: new', 'one: new', 'one: mine']);
   // The form then holds an entry that is not the live one.
   const one = (await loadSavedConfigs())[1];
   assert(one);
   await previewSavedConfig(one);
-  expect(await save('newest', 'one')).toEqual(['one: newest', 'two: new']);
+  refused = 'new';
+  expect(await save('latest', 'one')).toEqual(['one: latest', 'two: new', 'one: mine']);
 });
 
 test('a key is never sent to another host, and is restored when its own host is selected again', async () => {

@@ -4,7 +4,7 @@ import { Check } from 'lucide-react';
 import { useEffect, useEffectEvent, useId, useState } from 'react';
 import { messageOf } from '../../../../contracts/message-of.ts';
 import { ensureEngine } from '../../../model-config/engine-start.ts';
-import { findLiveConfigId, forgetReplacedKey } from '../../../model-config/live-saved-config.ts';
+import { findLiveConfigId, forgetRefusedKey } from '../../../model-config/live-saved-config.ts';
 import { saveQuickRoute } from '../../../model-config/quick-config.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../../store/chat/message.ts';
@@ -43,7 +43,7 @@ export default function KivoAgentConfigDialog({ onClose }: { onClose(): void }) 
       void ensureEngine().then((hasStarted) => {
         if (!hasStarted) return;
         confirmInChat();
-        void forgetReplacedKey(earlierId);
+        void forgetRefusedKey(earlierId);
       });
     } catch (failure) {
       setStatus('idle');
