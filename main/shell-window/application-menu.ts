@@ -11,7 +11,7 @@ const menu = defineTexts({
   view: { en: 'View', zh: '显示' },
   help: { en: 'Help', zh: '帮助' },
   about: { en: 'About KivoStrell', zh: '关于 KivoStrell' },
-  installUpdate: { en: 'Install Update v{version}', zh: '安装更新 v{version}' },
+  installUpdate: { en: 'Install Update v{version}', zh: '立即安装更新 v{version}' },
   close: { en: 'Close Window', zh: '关闭窗口' },
   quit: { en: 'Quit KivoStrell', zh: '退出 KivoStrell' },
   undo: { en: 'Undo', zh: '撤销' },

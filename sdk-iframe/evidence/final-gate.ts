@@ -78,7 +78,8 @@ export async function runFinalRuntimeEvidenceGate<
     const failure = { attempt, ...findings };
     reportBlocked(run, failure);
     if (attempt === maxAttempts || !run.canRepair?.()) {
-      return { ok: false, message: giveUp(run, failure), ...result };
+      const message = giveUp(run, failure);
+      return { ok: false, message, ...result, blockers: [...blockers, ...questions] };
     }
     const hasChanged = await run.onRepair?.(failure);
     if (!hasFailed && hasChanged === false) return { ok: true, ...result };
@@ -129,7 +130,7 @@ function reportBlocked(run: RunReporting, failure: Failure): void {
   });
   reportHealth(run, 'visual_runtime_evidence_blocked_done', {
     attempt,
-    blockers: blockers.slice(0, 8),
+    blockers: [...blockers, ...questions].slice(0, 8),
     missingCriticalEvidence,
   });
 }

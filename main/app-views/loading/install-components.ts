@@ -38,7 +38,9 @@ const components = defineTexts({
   cached: { en: 'A local copy is available', zh: '本地缓存可用' },
   download: { en: 'Downloading…', zh: '正在下载组件…' },
   verify: { en: 'Verifying the files…', zh: '正在校验文件完整性…' },
-  extract: { en: 'Unpacking…', zh: '正在解压组件…' },
+  verifyLabel: { en: 'Verifying', zh: '校验中' },
+  extract: { en: 'Unpacking the components…', zh: '正在解压组件…' },
+  extractLabel: { en: 'Unpacking', zh: '解压中' },
   validate: { en: 'Checking the unpacked files…', zh: '正在验证组件文件…' },
   ready: { en: 'Ready', zh: '组件就绪' },
 });
@@ -87,10 +89,12 @@ export async function installComponents(
 
 function describeProgress(progress: ComponentProgress, t: Translate): ProgressDisplay {
   const { receivedBytes, totalBytes, percent } = progress;
-  const isDone = progress.phase === 'cached' || progress.phase === 'ready';
+  const { phase } = progress;
+  const isDone = phase === 'cached' || phase === 'ready';
   const display: ProgressDisplay = {
-    phase: t(`components.${progress.phase}`),
+    phase: t(`components.${phase}`),
     ...(isDone && { label: '✓', percent: 100 }),
+    ...((phase === 'verify' || phase === 'extract') && { label: t(`components.${phase}Label`) }),
   };
   if (receivedBytes === undefined) return display;
   const megabytes = (bytes: number) => (bytes / 2 ** 20).toFixed(1);
