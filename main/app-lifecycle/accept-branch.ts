@@ -21,7 +21,7 @@ export async function acceptBranch(appId: string, mayBeStable: boolean): Promise
   clearIncomingPreview(appId);
   const isMerged = mayBeStable && (await merge(appId));
   const hasMain = inspectAppLayout(appId).hasMainIndex;
-  setActiveAppMode(appId, hasMain ? 'main' : 'branch');
+  setActiveAppMode(appId, isMerged || hasMain ? 'main' : 'branch');
   return { hasTools: await refreshAppTools(appId), isWaiting: hasMain && !isMerged };
 }
 
