@@ -56,6 +56,20 @@ test('a save that fails rejects, unless the page may not use the storage at all'
   }
 });
 
+test('what has no room disappears again, and the next change is saved', async () => {
+  const get = async () => ({ ok: true, value: { photos: ['a'] } });
+  const set = async (_: string, value: object) =>
+    JSON.stringify(value).length > 50 ? { __error: 'QUOTA_EXCEEDED', message: 'full' } : undefined;
+  const page = openPage({ kivostrell: { storage: { get, set } } });
+  await page('initState({ photos: [] })');
+  page(`add = (one) => mutateState(({ photos }) => ({ photos: [...photos, one] }))
+    .then(() => 'saved', (error) => error.message)`);
+  expect(await page('Promise.all([add("x".repeat(50)), add("b")])')).toEqual(['full', 'full']);
+  expect(page('state.photos')).toEqual(['a']);
+  expect(await page('add("b")')).toBe('saved');
+  expect(page('state.photos')).toEqual(['a', 'b']);
+});
+
 test('a change loads the stored state again if that failed at first, and replaces nothing of it', async () => {
   const kept: { value: unknown } = { value: { notes: ['old'], count: 3 } };
   let isReachable = false;

@@ -37,6 +37,10 @@ function installStateRuntime(merge: typeof mergeStates): void {
   let ready: Promise<unknown> | undefined;
   let start: (failure?: unknown) => Promise<State>;
   let known: Snapshot | undefined;
+  let stored: State | null = null;
+  let changeCount = 0;
+  /** The changes up to this one had no room. */
+  let refused = { upTo: 0, message: '' };
   let initial: State | null = null;
   let saved: Promise<unknown> = Promise.resolve();
   const listeners = new Set<(state: State | undefined) => void>();
@@ -66,7 +70,8 @@ function installStateRuntime(merge: typeof mergeStates): void {
 
   /** The page's changes are told from those of others by comparison with this state. */
   const remember = ({ value, revision }: { value: State | null; revision?: unknown }) => {
-    known = typeof revision === 'string' ? { revision, value: copy(value) } : undefined;
+    stored = copy(value);
+    known = typeof revision === 'string' ? { revision, value: stored } : undefined;
   };
 
   /** The saved state, or null. */
@@ -77,31 +82,40 @@ function installStateRuntime(merge: typeof mergeStates): void {
     return found.value;
   };
 
+  /** In place, since the page may hold the object. */
+  const replaceState = (next: State) => {
+    state ??= {};
+    for (const name of Object.keys(state)) if (!(name in next)) delete state[name];
+    Object.assign(state, next);
+    show();
+  };
+
   /** Adds what other visitors have saved since. */
   const catchUp = async (): Promise<void> => {
     const found = await load();
     if (!known || found.revision === known.revision) return;
     const merged = merge(known.value, state, { ...initial, ...found.value }) as State;
-    state ??= {};
-    for (const name of Object.keys(state)) if (!(name in merged)) delete state[name];
-    Object.assign(state, merged);
     remember(found);
-    show();
+    replaceState(merged);
   };
 
   const save = async (): Promise<void> => {
-    while (known && bridge.invoke) {
-      const value = copy(state ?? null);
-      const payload = { key: KEY, value, revision: known.revision };
-      const reply = (await bridge.invoke('storage.set', payload)) as State | undefined;
-      if (reply?.__error !== 'STALE_STATE') {
-        check(reply);
-        if (!reply?.__error) remember({ value, revision: reply?.revision });
-        return;
-      }
+    const value = copy(state ?? null);
+    const upTo = changeCount;
+    const reply = (await (known && bridge.invoke
+      ? bridge.invoke('storage.set', { key: KEY, value, revision: known.revision })
+      : storage.set(KEY, state))) as State | undefined;
+    if (reply?.__error === 'STALE_STATE') {
       await catchUp();
+      return save();
     }
-    check((await storage.set(KEY, state)) as State | undefined);
+    if (reply?.__error === 'QUOTA_EXCEEDED') {
+      // What was not saved must not look so. Later changes stay.
+      refused = { upTo, message: String(reply.message) };
+      replaceState(merge(value, state, { ...initial, ...stored }) as State);
+    }
+    check(reply);
+    if (!reply?.__error) remember({ value, revision: reply?.revision });
   };
 
   // A page that doesn't follow the state would go on with its older lists, and so undo the change.
@@ -132,6 +146,7 @@ function installStateRuntime(merge: typeof mergeStates): void {
   };
 
   const mutateState = async (change: State | ((state: State) => State | undefined)) => {
+    const count = ++changeCount;
     state ??= {};
     const patch = typeof change === 'function' ? change(state) : change;
     Object.assign(state, patch);
@@ -141,7 +156,12 @@ function installStateRuntime(merge: typeof mergeStates): void {
     ready = ready?.catch(start);
     await ready;
     // Serialize the saves, so that the latest state wins.
-    saved = saved.catch(() => {}).then(save);
+    saved = saved
+      .catch(() => {})
+      .then(() => {
+        if (count <= refused.upTo) throw new Error(refused.message);
+        return save();
+      });
     await saved;
     return state;
   };

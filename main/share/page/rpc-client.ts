@@ -1,6 +1,7 @@
 // The script that gives a visitor's page its `kivostrell` object.
 import {
   CLOSE_REPLACED,
+  MAX_MESSAGE_BYTES,
   SHARE_SUBPROTOCOL,
   SHARE_SUBPROTOCOL_PREFIX,
 } from '@kivostrell/share-relay/protocol';
@@ -28,6 +29,7 @@ const constants = {
   subprotocol: SHARE_SUBPROTOCOL,
   tokenPrefix: SHARE_SUBPROTOCOL_PREFIX,
   closeReplaced: CLOSE_REPLACED,
+  maxMessageBytes: MAX_MESSAGE_BYTES,
   bundlePath: VISITOR_NOISE_BUNDLE_PATH,
   stateKey: APP_STATE_KEY,
   notSupported: NOT_SUPPORTED,

@@ -48,7 +48,7 @@ function openVisitorPage(
     location: { search: '' },
     addEventListener: nothing,
     setTimeout: (run: () => void, ms: number) => setTimeout(run, ms / 100),
-    ...{ crypto, btoa, clearTimeout, dispatchEvent: nothing, Event },
+    ...{ crypto, btoa, clearTimeout, dispatchEvent: nothing, Event, TextEncoder },
     ...globals,
   };
   page.window = page;
@@ -76,6 +76,9 @@ test("an app's script finds every member of the desktop's bridge in a visitor's 
   for (const call of ["db.query('SELECT 1')", 'browser.newTab()']) {
     expect(await run(`kivostrell.${call}`)).toMatchObject({ __error: 'SHARE_MODE_NOT_SUPPORTED' });
   }
+  expect(await run("kivostrell.storage.set('photos', 'x'.repeat(5e6))")).toMatchObject({
+    __error: 'QUOTA_EXCEEDED',
+  });
 });
 
 test('what a visitor changes as the connection breaks is saved once it is back, and counts once', async () => {

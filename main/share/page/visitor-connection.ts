@@ -36,6 +36,7 @@ export function connectToHost(
         cancel: '已取消 PIN 输入；会话已断开。',
         lost: '与此应用的连接已中断，或分享已结束。您现在输入的内容可能会丢失。',
         reload: '重新加载此页面即可重试。',
+        full: '此应用已满，未能保存。请删除一些内容，或使用较小的图片。',
       }
     : {
         prompt: 'Enter visitor PIN:',
@@ -44,6 +45,7 @@ export function connectToHost(
         cancel: 'PIN entry cancelled; session disconnected.',
         lost: 'The connection to this app is lost, or its sharing has ended. What you enter now may be lost.',
         reload: 'Reload this page to try again.',
+        full: 'This app is full, so this was not saved. Delete something, or use smaller pictures.',
       };
 
   const calls = new Map<string, Call>();
@@ -265,6 +267,8 @@ export function connectToHost(
       if (finalError) throw finalError;
       const id = String(++lastId);
       const envelope = envelopeOf(id, method, args);
+      if (new TextEncoder().encode(envelope).length > constants.maxMessageBytes)
+        throw failure('QUOTA_EXCEEDED', texts.full);
       const isRepeatable = method !== 'mutateState' || args.revision !== undefined;
       const call = { envelope, isRepeatable, isSent: false, resolve, reject };
       queue(id, call);

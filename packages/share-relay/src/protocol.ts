@@ -15,6 +15,8 @@ export const SHARE_SUBPROTOCOL = 'kivostrell-share.v1';
 export const SHARE_SUBPROTOCOL_PREFIX = `${SHARE_SUBPROTOCOL}.token.`;
 /** The close code of a socket whose visitor has connected again. */
 export const CLOSE_REPLACED = 4409;
+/** Of a visitor's call. The relay ends the connection over a longer one. */
+export const MAX_MESSAGE_BYTES = 4 * 1024 * 1024;
 
 export interface ShortcodeRequest {
   hostId: string;

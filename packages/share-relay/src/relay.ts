@@ -7,10 +7,10 @@ import { WebSocketServer } from 'ws';
 import { ControlApi, type ControlCredentials } from './control-api.ts';
 import { Directory } from './directory.ts';
 import { RelayKeys, randomToken } from './keys.ts';
-import { RPC_PATH, SHARE_SUBPROTOCOL, TUNNEL_PATH } from './protocol.ts';
+import { MAX_MESSAGE_BYTES, RPC_PATH, SHARE_SUBPROTOCOL, TUNNEL_PATH } from './protocol.ts';
 import { MAX_FRAME_BYTES, Tunnel } from './tunnel.ts';
 import { forwardRequest, sendNotice } from './visitor-http.ts';
-import { admitVisitor, connectVisitor, MAX_MESSAGE_BYTES } from './visitor-socket.ts';
+import { admitVisitor, connectVisitor } from './visitor-socket.ts';
 
 const MAX_VISITORS_PER_HOST = 500;
 const EXPIRY_SWEEP_MS = 1000;

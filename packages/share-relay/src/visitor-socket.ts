@@ -6,13 +6,13 @@ import type { Share } from './directory.ts';
 import { randomToken } from './keys.ts';
 import {
   CLOSE_REPLACED,
+  MAX_MESSAGE_BYTES,
   RPC_STREAM_MARKER,
   SHARE_SUBPROTOCOL_PREFIX,
   safeEqual,
 } from './protocol.ts';
 import { keepAlive, type Tunnel } from './tunnel.ts';
 
-export const MAX_MESSAGE_BYTES = 4 * 1024 * 1024;
 /** A reply may repeat a whole message, and more. */
 const MAX_REPLY_LENGTH = 4 * MAX_MESSAGE_BYTES;
 const MAX_UNSENT_BYTES = 256 * 1024;
