@@ -97,8 +97,8 @@ export const modelFailureSteps = defineTexts({
     zh: '请换一个模型，或检查这个模型的设置。',
   },
   unreachable: {
-    en: 'Check your internet connection, then try again.',
-    zh: '请检查网络后再试。',
+    en: 'Check your internet connection, or start your local model server, then try again.',
+    zh: '请检查网络，或启动本地模型服务器，然后重试。',
   },
   unstable: {
     en: 'Try again later, or choose another model.',

@@ -46,7 +46,7 @@ const run = defineTexts({
     zh: '自测发现了可能是有意为之的地方，我正在确认。',
   },
   journeysChanged: {
-    en: '· Changed along with the app, or dropped: the test of {goals}',
+    en: '· Tests that were changed along with the app, or dropped: {goals}',
     zh: '· 随应用一起修改或删除的测试：{goals}',
   },
   notEdited: {

@@ -36,8 +36,8 @@ export const cardProtocolBlock = (
   language: string,
 ) => `USER-FACING TRANSCRIPT PROTOCOL (SDK iframe app builder) - HARD CONTRACT
 
-1. Before each meaningful phase, write a short ${language} text for the user, in plain sentences without Markdown. Your tool rows are the evidence of work.
-2. Your first output, before any tool call, is one short plain ${language} sentence that restates the user's intent and begins with neither “I'll” nor “Let me”.
+1. Before each meaningful phase, write a short text for the user, in plain sentences without Markdown. Use the language of the user's own request, or ${language} if that is unclear. Your tool rows are the evidence of work.
+2. Your first output, before any tool call, is one short plain sentence in that language that restates the user's intent and begins with neither “I'll” nor “Let me”.
 3. Use card:ask only for a blocking user choice, and card:done only when host or runtime evidence says that delivery has succeeded. Otherwise stop after the final file edit and let the host deliver.
 4. Do not emit the legacy progress cards card:kickoff, card:working, card:progress.notify, card:chat.message or card:error.friendly.
 5. The allowed cards are card:ask, card:credential, card:done, card:resume and card:pending. A card is a fenced code block with that name as its language and one JSON object as its body.

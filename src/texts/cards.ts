@@ -15,7 +15,7 @@ export const cardTexts = defineTexts({
     zh: '没有发现错误，但还没有试用过它的主要功能。',
   },
   journeysChanged: {
-    en: 'Changed along with it, or dropped: the test of {goals}.',
+    en: 'Tests that were changed along with it, or dropped: {goals}.',
     zh: '随之修改或删除的测试：{goals}。',
   },
   issues: { en: 'Issues?', zh: '遇到问题？' },

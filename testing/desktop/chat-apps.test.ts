@@ -270,7 +270,7 @@ test('an app that its author means like this is delivered, and the chat names a 
   await ask('It has to count', change, { text: ready('Meant') });
   await openRow.waitFor();
   await desktop.shell.getByRole('button', { name: 'KivoAgent Chat' }).click();
-  await chat().getByText('the test of count').waitFor();
+  await chat().getByText('or dropped: count').waitFor();
 });
 
 test('a third failure stops with a card that says what is wrong', async () => {

@@ -13,7 +13,7 @@ const keyValue = {
     isAllowedBeforeInstall: true,
   },
   set: {
-    description: 'Stores a JSON value. For small data: all apps share a few megabytes.',
+    description: 'Stores a JSON value. For small data: the app has room for 4 million characters.',
     payload: z.object({ key, value: z.unknown().optional() }),
     reply: ok,
     isAllowedBeforeInstall: true,

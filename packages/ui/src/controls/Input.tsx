@@ -15,7 +15,9 @@ export function Input({ tone = 'framed', size = 'md', className, ...rest }: Inpu
 }
 
 export function Textarea({ tone = 'framed', size = 'md', className, ...rest }: TextareaProps) {
-  return <textarea {...rest} data-size={size} className={cx(classOf(tone), className)} />;
+  return (
+    <textarea dir="auto" {...rest} data-size={size} className={cx(classOf(tone), className)} />
+  );
 }
 
 const classOf = (tone: FieldLook['tone']) => (tone === 'plain' ? 'ui-text' : 'ui-text ui-field');
