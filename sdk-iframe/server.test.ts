@@ -191,7 +191,7 @@ test('a preview gets a stand-in bridge, and the shared libraries that its manife
   const [, bridge] = /<script>(.*?)<\/script>/s.exec(body) ?? [];
   const calls = `const { storage, db, http } = window.kivostrell;
     Promise.all([storage.set('k', 1), storage.get('k'), db.query('SELECT 1'), http.fetch('/')])`;
-  const page = { window: {}, navigator, addEventListener() {} };
+  const page = { window: {}, navigator, addEventListener() {}, HTMLElement: class {} };
   expect(await runInNewContext(`${bridge}; ${calls}`, page)).toMatchObject([
     { ok: true },
     { value: 1 },

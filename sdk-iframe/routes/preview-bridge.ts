@@ -58,6 +58,11 @@ function installPreviewBridge(members: PageMembers): void {
       invoke(action, Object.fromEntries(fields.map((field, at) => [field, args[at]])));
   }
   Object.assign(window, { kivostrell: bridge, quarnstrell: bridge });
+  // The user writes in the chat beside it, and enters the preview by a click.
+  const { focus } = HTMLElement.prototype;
+  HTMLElement.prototype.focus = function (options) {
+    if (navigator.userActivation.hasBeenActive) focus.call(this, options);
+  };
   addEventListener('load', () => {
     dispatchEvent(new CustomEvent('kivostrell:init', { detail: context }));
     dispatchEvent(new CustomEvent('kivostrell:storage-init', { detail: {} }));

@@ -58,8 +58,9 @@ function DraftWorkspace({ appId, isVisible }: DraftProps) {
     <>
       <AuthoringChat host={host} />
       <div className="relative flex min-w-0 flex-1">
+        {/* Out of sight, its page could still take the keyboard. */}
         {preview && server && isVisible ? (
-          <Preview url={previewUrl(server, preview.appId)} version={preview} isCovered={isBusy} />
+          <Preview url={previewUrl(server, preview.appId)} version={preview} />
         ) : (
           <CreationState appId={appId} isWaiting={isWaiting} outcome={outcome} />
         )}
@@ -79,17 +80,8 @@ function DraftWorkspace({ appId, isVisible }: DraftProps) {
   );
 }
 
-interface PreviewProps {
-  url: string;
-  version: object;
-  isCovered: boolean;
-}
-
-/**
- * Mount it only where the user can see it: its page may take the keyboard. The preview has an origin of
- * its own, so `allow-same-origin` gives it nothing of the chat's.
- */
-function Preview({ url, version, isCovered }: PreviewProps) {
+/** The preview has an origin of its own, so `allow-same-origin` gives it nothing of the chat's. */
+function Preview({ url, version }: { url: string; version: object }) {
   const frame = useRef<HTMLIFrameElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each version loads the page again
   useEffect(() => frame.current?.setAttribute('src', url), [url, version]);
@@ -97,7 +89,6 @@ function Preview({ url, version, isCovered }: PreviewProps) {
     <iframe
       ref={frame}
       title="SDK app preview"
-      inert={isCovered}
       sandbox="allow-scripts allow-same-origin allow-forms"
       className="min-w-0 flex-1 bg-[white]"
     />
