@@ -166,7 +166,7 @@ class Engine implements KivoAgentEngine {
       );
       // Of an app's chat, only the host can tell what the user has written.
       const isFromOthers =
-        op === 'app-chat' || Boolean(request.heldText || request.hasOtherReaders);
+        op === 'app-chat' || Boolean(request.heldText?.length || request.hasOtherReaders);
       recallMessages(transcript.messages, known);
       if (isFromOthers) known.recall(textOf(request.message));
       else known.addOwn(textOf(request.message));
