@@ -5,6 +5,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { StorageChange } from '../../contracts/shell-storage.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { listDamagedFiles } from './damage-reports.ts';
 import { getBrowserProfileDir } from './paths.ts';
 import { getShellStorage, ShellStorageDatabase } from './shell-storage.ts';
 
@@ -95,6 +96,25 @@ test("the browser's data is taken over once, and not in place of a damaged datab
   const next = new ShellStorageDatabase(storage.file);
   onTestFinished(() => next.close());
   expect(next.isComplete).toBe(true);
+});
+
+test('a database that is damaged inside is replaced by one with the rows that can be read', () => {
+  const storage = new ShellStorageDatabase(join(folder, 'storage.db'));
+  const keys = Array.from({ length: 300 }, (_, index) => `key-${1000 + index}`);
+  storage.save(keys.map((key) => ({ key, value: key.repeat(100) })));
+  storage.close();
+  const file = readFileSync(storage.file);
+  // In the middle of the values: the header, the schema and the keys' index stay healthy.
+  file.fill(0, file.indexOf('key-1150key-1150') - 500, file.indexOf('key-1150key-1150') + 500);
+  writeFileSync(storage.file, file);
+
+  const next = new ShellStorageDatabase(storage.file);
+  onTestFinished(() => next.close());
+  expect(listDamagedFiles().map(({ path }) => path)).toContain(storage.file);
+  const rest = next.listPageEntries().filter(([key, value]) => value === key.repeat(100));
+  expect(rest.length).toBeGreaterThan(280);
+  next.save([{ key: 'key-1150', value: 'again' }]);
+  expect(next.read('key-1150')).toBe('again');
 });
 
 test('nothing of a deleted chat stays in the file', () => {

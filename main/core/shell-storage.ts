@@ -11,7 +11,7 @@ import {
   TRANSCRIPT_STORAGE_PREFIX,
 } from '../../contracts/shell-storage.ts';
 import { listDamagedFiles } from './damage-reports.ts';
-import { openOrReplace } from './damaged-database.ts';
+import { copyReadableRows, openOrReplace, requireHealthy } from './damaged-database.ts';
 import { getBrowserProfileDir, getUserDataDir } from './paths.ts';
 
 /** The page never sees the entries of apps. */
@@ -45,6 +45,26 @@ export function getShellStorage(): ShellStorageDatabase {
   return storage;
 }
 
+/**
+ * What the page starts with. If the file has been damaged since it was opened, opening it again repairs it:
+ * without an answer, the page would start on what an earlier version has left to the browser.
+ */
+export function readForPage(): { stored: StoredEntry[]; isComplete: boolean } {
+  try {
+    return entriesOf(getShellStorage());
+  } catch (error) {
+    console.warn('[shell-storage] opened again:', messageOf(error));
+    storage?.close();
+    storage = undefined;
+    return entriesOf(getShellStorage());
+  }
+}
+
+const entriesOf = (database: ShellStorageDatabase) => ({
+  stored: database.listPageEntries(),
+  isComplete: database.isComplete,
+});
+
 export class ShellStorageDatabase {
   readonly file: string;
   /** Resolves when the database has taken over what earlier versions left to the browser. */
@@ -60,7 +80,11 @@ export class ShellStorageDatabase {
   constructor(file: string) {
     this.file = file;
     mkdirSync(dirname(file), { recursive: true });
-    this.#database = openOrReplace(file, () => openFile(file));
+    this.#database = openOrReplace(
+      file,
+      () => openFile(file),
+      (database, copyPath) => copyReadableRows(copyPath, database, ['entries', 'chat_messages']),
+    );
     const { promise, resolve } = Promise.withResolvers<void>();
     this.whenComplete = promise;
     this.#complete = resolve;
@@ -202,6 +226,7 @@ function openFile(file: string): DatabaseSync {
   const database = new DatabaseSync(file, { timeout: 1000 });
   try {
     database.exec(schema);
+    requireHealthy(database);
     return database;
   } catch (error) {
     database.close();

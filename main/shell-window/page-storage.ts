@@ -6,7 +6,7 @@ import {
   type StoredEntry,
 } from '../../contracts/shell-storage.ts';
 import { isShellAddress } from '../core/shell-address.ts';
-import { getShellStorage } from '../core/shell-storage.ts';
+import { getShellStorage, readForPage } from '../core/shell-storage.ts';
 
 const SCRIPT_PATH = '/storage.js';
 /** Followed by a key. */
@@ -25,17 +25,16 @@ export async function answerFromStorage(
   if (!isFromShell) return new Response('Forbidden', { status: 403 });
   // What the page sent before it was reloaded arrives on another connection.
   await new Promise(setImmediate);
-  const storage = getShellStorage();
   const answer = (type: string, body: string) =>
     new Response(body, { headers: { 'content-type': type, 'cache-control': 'no-store' } });
   if (isEntry) {
+    const storage = getShellStorage();
     const key = decodeURIComponent(pathname.slice(ENTRY_PATH.length));
     const value = key === CHATS_STORAGE_KEY ? storage.listChats() : storage.read(key);
     return answer('application/json', JSON.stringify(value));
   }
   const data = {
-    stored: storage.listPageEntries(),
-    isComplete: storage.isComplete,
+    ...readForPage(),
     chatsKey: CHATS_STORAGE_KEY,
     entryPath: ENTRY_PATH,
   };
