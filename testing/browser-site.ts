@@ -3,6 +3,7 @@
 //   /form     every kind of field, a React-controlled input (#nickname), a file input, a frame
 //   /dialogs  alert, confirm and prompt; the answer appears in #answer
 //   /login    signs in by form (any name, password "secret") or through a popup; /account tells who
+//   /mailbox  shows a code, sends a mail by a form, and deletes all by a script
 //   /slow?ms= answers late, /endless never finishes loading, /broken drops the connection
 //   /status/N answers with that status; /headers echoes the request's headers
 //   /download/NAME is a file with the text "contents of NAME"; ?ms= delays its end, ?broken cuts it
@@ -81,6 +82,11 @@ const pages: Record<string, (query: URLSearchParams, user?: string) => string> =
     <script>location = '/download/${query.get('name')}'</script>`,
   '/account': (_query, user) =>
     `<title>Account</title><h1>${user ? `Signed in as ${user}` : 'Signed out'}</h1>`,
+  '/mailbox': () => `<title>Mailbox</title><p>Your code is 553871.</p>
+    <form method="post" action="/submit"><textarea id="mail" name="mail"></textarea>
+      <button>Send</button></form>
+    <button onclick="fetch('/submit', { method: 'POST', body: new URLSearchParams({ mail: 'none' }) })">
+      Delete all</button>`,
   '/leave': (query) => {
     const to = query.get('to');
     return `<title>Leave</title><a href="${to}">Link</a>

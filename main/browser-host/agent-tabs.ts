@@ -1,7 +1,6 @@
 // How the agent shares the tabs with the user, who comes first.
-import type { NavigationDecision } from '@kivostrell/desktop-runtime/interface';
 import { findTabGroup } from './registry.ts';
-import { TYPING_PAUSE_MS } from './tab.ts';
+import { type AgentGuard, TYPING_PAUSE_MS } from './tab.ts';
 
 const findTab = (appId: string, tabHandle: string) => findTabGroup(appId)?.tabs.get(tabHandle);
 
@@ -36,10 +35,10 @@ export function showAwaited(appId: string, tabHandle: string, isAwaited: boolean
   tab.report({ kind: 'attention' });
 }
 
-/** The page takes this for a click of the user. Until the next one, `guard` decides where it may go. */
-export function noteAgentAction(appId: string, tabHandle: string, guard: NavigationDecision): void {
+/** The page takes this for a click of the user. Until the next one, `guard` decides what it may do. */
+export function noteAgentAction(appId: string, tabHandle: string, guard: AgentGuard): void {
   const tab = findTab(appId, tabHandle);
   if (!tab) return;
-  tab.noteAction('agent');
   tab.agentGuard = guard;
+  tab.noteAction('agent');
 }

@@ -196,7 +196,7 @@ export class TabGroup implements TabOwner {
     const { page } = view;
     confineToWeb(page, (url, method) => {
       if (tab.lastActor !== 'agent' || !tab.agentGuard) return true;
-      return this.#askGuard(tab, tab.agentGuard(url, method));
+      return this.#askGuard(tab, tab.agentGuard.navigation(url, method));
     });
     tab.watchInput(page);
     page.setShortcuts(this.#shortcuts);

@@ -39,6 +39,12 @@ export const TYPING_PAUSE_MS = 2000;
 
 type Outcome = Pick<BrowserWebBridgeNavigationLifecycle, 'status' | 'started' | 'error'>;
 
+/** Decides where a page may go, and what it may send, after the agent has acted in it. */
+export interface AgentGuard {
+  navigation: NavigationDecision;
+  submission: NavigationDecision;
+}
+
 export interface TabOwner {
   report(tab: BrowserTab, change: TabChange): void;
   closeTab(tab: BrowserTab): void;
@@ -59,8 +65,7 @@ export class BrowserTab {
   opener: BrowserTab | undefined;
   /** Who has acted last in the page. */
   lastActor: 'user' | 'agent' | undefined;
-  /** Decides where the page may go after the agent has acted in it. */
-  agentGuard: NavigationDecision | undefined;
+  agentGuard: AgentGuard | undefined;
   /** How many documents the tab has shown. */
   documentCount = 0;
   /** When the user last typed in the present page, by `performance.now()`. */
@@ -105,6 +110,7 @@ export class BrowserTab {
 
   noteAction(actor: 'user' | 'agent'): void {
     this.lastActor = actor;
+    this.page.decideSubmissions(actor === 'agent' ? this.agentGuard?.submission : undefined);
     this.wishes.noteAction();
   }
 

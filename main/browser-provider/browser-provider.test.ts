@@ -48,7 +48,7 @@ test("the agent stays on the hosts of the app's allowlist", async () => {
   const visited = ['https://shop.example.com/', 'https://bank.test/'];
   const run = vi.fn(async () => false);
   const page = { run } as Partial<PageDriver> as PageDriver;
-  const driver = withCheck(page, async () => {
+  const driver = withCheck(page, () => {
     const address = visited.shift() ?? '';
     assertAllowedHost(address, ['*.example.com']);
     return address;

@@ -10,12 +10,15 @@ import {
 } from '../page-debugger/cdp-session.ts';
 import { dialogsOf } from './dialog-watcher.ts';
 import { DEFAULT_TIMEOUT_MS, MAX_NODE_TEXT_CHARS } from './limits.ts';
+import { createPresses, type Press } from './page-scripts/press.ts';
 import { createRefs } from './page-scripts/refs.ts';
 
 const POLL_INTERVAL_MS = 100;
 
 /** The first argument of the page scripts that deal with refs. */
 export const REFS = callSource(createRefs, MAX_NODE_TEXT_CHARS);
+/** An argument of those that press, or enter something. */
+export const PRESSES = callSource(createPresses);
 
 interface ScriptOptions {
   /** Accepts `await` outside functions, as the console of a browser does. */
@@ -30,7 +33,7 @@ export interface PageDriver {
   session: BrowserCdpSession;
   run<T>(script: string, options?: ScriptOptions): Promise<T>;
   /** Call it before a change to the page. Waits until the user has stopped typing there. */
-  beforeWrite(): Promise<void>;
+  beforeWrite(change?: { text?: string | undefined; press?: Press | undefined }): Promise<void>;
 }
 
 interface Evaluation<T> {

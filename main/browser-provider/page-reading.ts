@@ -28,16 +28,20 @@ export async function evaluate({ run }: PageDriver, code: string): Promise<strin
   return value;
 }
 
-/** Runs a script that only reads the page. Undefined if it might do more, or fails. */
-export async function readByScript({ run }: PageDriver, code: string): Promise<string | undefined> {
+const ONLY_READS =
+  'PERMISSION_DENIED: once you have read a page, your scripts may only read, and not wait for anything. To change the page, use browser_click, browser_fill, browser_select and browser_keyboard.';
+
+/** Runs a script that only reads the page. The browser stops any other before it has done something. */
+export async function readByScript({ run }: PageDriver, code: string): Promise<string> {
   // The block keeps the script's names to itself.
   const reading = run<unknown>(`{\n${code}\n}`, { throwOnSideEffect: true, awaitPromise: false });
   const value = await reading.catch((error) => {
-    if (messageOf(error).startsWith('CDP_COMMAND_FAILED')) return undefined;
-    throw error;
+    const hasMoreToDo = /Possible side-effect|await is only valid/.test(messageOf(error));
+    throw hasMoreToDo ? new Error(ONLY_READS) : error;
   });
   // A promise arrives as an empty object.
-  return value === undefined || toText(value) === '{}' ? undefined : toText(value);
+  if (toText(value) === '{}') throw new Error(ONLY_READS);
+  return toText(value);
 }
 
 function awaitsOutsideFunctions(code: string): boolean {

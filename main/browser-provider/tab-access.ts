@@ -20,7 +20,7 @@ import {
 import type { BrowserRun } from './browser-run.ts';
 import { assertAllowedHost } from './guards.ts';
 import { drivePage, type PageDriver, poll } from './page-driver.ts';
-import { type SiteUse, siteRightsOf } from './site-rights.ts';
+import { sendGateOf } from './send-gate.ts';
 
 const FIRST_TAB_TIMEOUT_MS = 10_000;
 /** How long a tool waits for the user before the agent gets an answer. */
@@ -108,44 +108,45 @@ export function assertUsable({ url, agentAllowlist, problem }: Tab): void {
 
 interface Access {
   run: BrowserRun;
-  use: SiteUse;
   signal?: AbortSignal | undefined;
 }
 
 /** The tab keeps rendering meanwhile, even if the user looks at another app. */
 export async function driveTab<T>(
   { appId, tabHandle, page, agentAllowlist }: Tab,
-  { run, use, signal }: Access,
+  { run, signal }: Access,
   work: (driver: PageDriver) => Promise<T>,
 ): Promise<T> {
+  const gate = sendGateOf(run);
+  // A page may have been kept from something after the last call had ended.
+  await gate.assertNotRefused();
   const { release } = prepareBrowserWebBridgeTabForCapture(appId, tabHandle);
   const onAttachRecovery = () => void invalidateBrowserWebBridgeTab(appId, tabHandle);
-  const rights = await siteRightsOf(run);
-  rights.forgetRefusal();
   const current = () => {
     const tab = getBrowserWebBridgeTab(appId, tabHandle);
     if (!tab) throw new Error('TAB_CLOSED: the tab was closed during the action');
     return tab;
   };
-  const authorize = async () => {
-    const tab = current();
-    assertAllowedHost(tab.url, agentAllowlist);
-    await rights.assertAllowed(tab, tab.url, use);
-    return tab.url;
+  const authorize = () => {
+    const { url } = current();
+    assertAllowedHost(url, agentAllowlist);
+    return url;
   };
-  const beforeWrite = async () => {
+  const beforeWrite: PageDriver['beforeWrite'] = async ({ text, press } = {}) => {
+    if (text) await gate.assertMayEnter(current(), text);
+    if (press) await gate.assertMayPress(current(), press);
     await poll(() => !isUserTyping(appId, tabHandle), Boolean, TURN_TIMEOUT_MS);
-    noteAgentAction(appId, tabHandle, rights.guardOf(current()));
+    noteAgentAction(appId, tabHandle, gate.guardOf(current(), { press }));
   };
   try {
     const result = await drivePage(page, { signal, onAttachRecovery }, (driver) =>
       work(withCheck({ ...driver, beforeWrite }, authorize)),
     );
-    rights.assertNotRefused();
+    await gate.assertNotRefused();
     return result;
   } catch (error) {
     if (page.isDestroyed) throw new Error('TAB_CLOSED: the tab was closed during the action');
-    rights.assertNotRefused();
+    await gate.assertNotRefused();
     throw error;
   } finally {
     release?.();
@@ -156,11 +157,11 @@ export async function driveTab<T>(
  * Repeats the check before each script: while an action waits, the tab may go to another site. The
  * script itself makes sure that it runs at the address that was checked.
  */
-export const withCheck = (driver: PageDriver, authorize: () => Promise<string>): PageDriver => ({
+export const withCheck = (driver: PageDriver, authorize: () => string): PageDriver => ({
   ...driver,
   async run(script, options) {
     for (let moves = 0; ; moves++) {
-      const host = URL.parse(await authorize())?.host ?? '';
+      const host = URL.parse(authorize())?.host ?? '';
       const isElsewhere = `location.host !== ${JSON.stringify(host)} && location.protocol !== 'chrome-error:'`;
       try {
         return await driver.run(`if (${isElsewhere}) throw '${TAB_MOVED}';\n${script}`, options);

@@ -32,7 +32,10 @@ beforeAll(async () => {
   browser = await openBrowser(desktop);
   // Without a listener, Playwright would dismiss every dialog.
   desktop.shell.context().on('dialog', () => {});
-  await ask(`Help me with this site and ${PUBLIC_SITE}`);
+  // What the agent enters consists of these words, so nobody is asked.
+  await ask(
+    `Sign in as ada with secret, and write "Hello!" as Ada "L", Countess, in green. I agree. ${PUBLIC_SITE}`,
+  );
 });
 
 afterAll(async () => {
@@ -58,6 +61,9 @@ const callJson = async (tool: string, input?: Record<string, unknown>) => {
 };
 const open = (path: string) => callJson('navigate', { url: site.url + path });
 const evaluate = (script: string) => call('eval', { script });
+/** Runs a script of the site's own in the tab at this path. */
+const changePage = async (path: string, script: string, origin = site.url) =>
+  (await browser.pageAt(origin + path)).evaluate(script);
 
 /** Takes a snapshot, and returns a lookup of refs by role and name. */
 async function snapshot(): Promise<(role: string, name: string) => string | undefined> {
@@ -76,6 +82,7 @@ async function runTask(tool: string, input: object): Promise<string | undefined>
 }
 
 test('the agent signs in, fills a form and uploads the file that the user picks', async () => {
+  expect(await evaluate("const answer = await Promise.resolve('7'); [answer]")).toBe('["7"]');
   expect(await open('/login')).toEqual({ title: 'Sign in', url: `${site.url}/login` });
   let refOf = await snapshot();
   await call('fill', { ref: refOf('input', 'user'), value: 'ada' });
@@ -99,7 +106,7 @@ test('the agent signs in, fills a form and uploads the file that the user picks'
 
   const file = join(desktop.home, 'cv.txt');
   writeFileSync(file, 'my life');
-  await evaluate("changes = 0; attachment.onchange = () => changes++ // to the line's end");
+  await changePage('/form', 'changes = 0; attachment.onchange = () => changes++');
   const upload = { ref: refOf('input', 'attachment') };
   for (const [picked, status] of [
     [[], 'cancelled'],
@@ -109,8 +116,7 @@ test('the agent signs in, fills a form and uploads the file that the user picks'
     await desktop.answer('open-dialog', [...picked]);
     expect(await runTask('upload', upload)).toBe(status);
   }
-  expect(await evaluate('changes')).toBe('1');
-  expect(await evaluate("const answer = await Promise.resolve('7'); [answer]")).toBe('["7"]');
+  expect(await evaluate("changes // to the line's end")).toBe('1');
 
   // React's output appears, which moves the button to another position.
   await call('fill', { ref: refOf('input', 'nickname'), value: 'Countess' });
@@ -204,7 +210,7 @@ test('a dialog comes back to the agent, whose answer reaches the page', async ()
   await call('dialog', { action: 'accept' });
   expect(await call('read_page', { selector: '#answer' })).toBe('true');
 
-  expect(await evaluate("confirm('Leave?')")).toContain('pending_dialog');
+  expect(await callJson('click', { text: 'Confirm' })).toMatchObject({ pending_dialog: true });
   expect(await open('/account')).toMatchObject({ title: 'Account' });
 });
 
@@ -214,9 +220,10 @@ test('reading: text, links, images, console, screenshots and failed requests', a
   await callJson('navigate', { url: PUBLIC_SITE });
   expect(await call('extract_data', { type: 'text' })).toContain('See here for prices.');
   await call('console');
-  await evaluate(`console.warn('careful', { n: 1 });
+  const change = `console.warn('careful', { n: 1 });
     document.body.insertAdjacentHTML('afterbegin', '<a href="/${'x'.repeat(300)}"><img src="/i.png"></a><input id="born" type="date">');
-    document.body.style.height = '5000px'`);
+    document.body.style.height = '5000px'`;
+  await changePage('/', change, PUBLIC_SITE);
   expect(await callJson('console')).toMatchObject([{ level: 'warn', message: 'careful {"n":1}' }]);
   expect(await callJson('get_images')).toMatchObject([{ src: `${PUBLIC_SITE}/i.png` }]);
   expect(await callJson('extract_data', { type: 'links', budget: { maxChars: 0 } })).toMatchObject({
@@ -234,7 +241,9 @@ test('reading: text, links, images, console, screenshots and failed requests', a
   const png = Buffer.from((probe as { base64Png: string }).base64Png, 'base64');
   expect(String(png.readUInt32BE(20))).toBe(await evaluate('innerHeight'));
 
-  await evaluate("setInterval(() => ['/status/500?token=abc', '/'].map((url) => fetch(url)), 200)");
+  const failOften =
+    "void setInterval(() => ['/status/500?token=abc', '/'].map((url) => fetch(url)), 200)";
+  await changePage('/', failOften, PUBLIC_SITE);
   const { events } = await callJson('network', { protocolVersion: '3C', mode: 'errors' });
   expect([...new Set(events.map(({ url }: { url: string }) => url))]).toEqual([
     `${PUBLIC_SITE}/status/500?token=%5BREDACTED%5D`,
@@ -250,7 +259,7 @@ test('the agent manages tabs, and the tab strip follows', async () => {
   expect(await callJson('back')).toMatchObject({ tab: { url: `${site.url}/account` } });
   await expect.poll(activeTab).toMatchObject({ canForward: true });
   expect(await callJson('forward')).toMatchObject({ tab: { url: `${site.url}/dialogs` } });
-  await evaluate('marker = 1');
+  await changePage('/dialogs', 'marker = 1');
   await callJson('reload', { force: true });
   expect(await evaluate('typeof marker')).toBe('undefined');
   await expect.poll(browser.titles).toEqual(['Test site', 'Dialogs']);
@@ -264,9 +273,9 @@ test('the agent manages tabs, and the tab strip follows', async () => {
   await browser.chrome.getByRole('button', { name: 'Show tab' }).click();
   expect(await waiting).toBe('/dialogs');
   await call('switch_tab', { tabHandle: first });
-  await evaluate('document.querySelector = () => void (isSearching = true)');
-  const click = call('click', { selector: '#late', wait: 60_000 });
   const page = await browser.pageAt(`${PUBLIC_SITE}/`);
+  await page.evaluate('void (document.querySelector = () => void (isSearching = true))');
+  const click = call('click', { selector: '#late', wait: 60_000 });
   await expect.poll(() => page.evaluate('window.isSearching')).toBe(true);
   await browser.chrome.getByRole('button', { name: 'Close tab' }).first().click();
   expect(await click).toMatch(/^TAB_CLOSED/);
@@ -310,8 +319,8 @@ test('the agent works on while the user types or looks elsewhere, and recovers a
   await openBrowser(desktop);
 });
 
-/** What no run may do, in whichever browser. */
-async function expectConfinement(): Promise<void> {
+/** What no page may do, in whichever browser. `run` runs a script in `/account`. */
+async function expectConfinement(run: (script: string) => Promise<unknown>): Promise<void> {
   const secret = join(desktop.home, 'cv.txt');
   const ownPage = browser.chrome.url();
   for (const url of [`file://${secret}`, `kivostrell://apps/${BROWSER_APP_ID}/`, ownPage]) {
@@ -324,11 +333,11 @@ async function expectConfinement(): Promise<void> {
     );
     const address = JSON.stringify(url);
     const read = `fetch(${address}, { credentials: 'include' }).then(() => 'read', () => 'refused')`;
-    expect(await evaluate(read)).toBe('refused');
-    await evaluate(
+    expect(await run(read)).toBe('refused');
+    await run(
       `document.body.append(Object.assign(document.createElement('iframe'), { src: ${address} }))`,
     );
-    await evaluate(`location = ${address}`);
+    await run(`void (location = ${address})`);
     for (const frame of desktop.shell
       .context()
       .pages()
@@ -356,7 +365,7 @@ async function expectConfinement(): Promise<void> {
 }
 
 test('no tool reaches local files, our own pages, cookies or a path of its choice', async () => {
-  await expectConfinement();
+  await expectConfinement((script) => changePage('/account', script));
   const download = { protocolVersion: '3A', source: 'page_link' };
   const refusals: [string, Record<string, unknown>, string][] = [
     ['new_tab', { url: 'file:///' }, 'NAVIGATION_FAILED'],
@@ -386,6 +395,7 @@ test('no tool reaches local files, our own pages, cookies or a path of its choic
       'PERMISSION_DENIED: browser_network is disabled',
     ],
     ['eval', { script: 'document.cookie' }, 'PERMISSION_DENIED'],
+    ['eval', { script: 'document.title = "Mine"' }, 'your scripts may only read'],
     ['wait', { expression: 'localStorage.token' }, 'PERMISSION_DENIED'],
     ['cookies', { action: 'list' }, 'There is no tool'],
   ];
@@ -399,7 +409,7 @@ test('no tool reaches local files, our own pages, cookies or a path of its choic
 
 test("the main chat gets a private window without the user's cookies, and leaves the tab alone", async () => {
   await desktop.shell.getByRole('button', { name: 'KivoAgent Chat' }).click();
-  await say(desktop.shell, 'Look something up');
+  await say(desktop.shell, `Look something up, not at ${browser.chrome.url()}`);
   expect(await open('/account')).toMatchObject({ title: 'Account' });
   expect(await call('read_page')).toBe('Signed out');
   expect(await callJson('cookies', { action: 'list' })).toEqual([]);
@@ -407,7 +417,7 @@ test("the main chat gets a private window without the user's cookies, and leaves
   await call('cookies', { action: 'set', url: site.url, name: 'user', value: 'robot' });
   await open('/account');
   expect(await call('read_page')).toBe('Signed in as robot');
-  await expectConfinement();
+  await expectConfinement(evaluate);
 
   expect(await evaluate("document.title = prompt('Name?')")).toContain('pending_dialog');
   await call('dialog', { action: 'accept', promptText: 'Grace' });

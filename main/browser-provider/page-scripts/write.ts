@@ -1,6 +1,7 @@
 // Functions that run in web pages and change them. They use DOM events: real input would need the
 // window's keyboard focus, and take it from a user who is typing in the chat.
 import type { ScrollRequest } from '@kivostrell/kivoagent';
+import type { Press, Presses } from './press.ts';
 import type { Refs, RefTarget, Refusal } from './refs.ts';
 
 interface Locator {
@@ -16,6 +17,10 @@ export async function observeEffects(act: () => WriteResult, observeMs: number) 
   const readState = () => [location.href, document.activeElement, String(getSelection())];
   const before = readState();
   let domMutated = false;
+  let hasInput = false;
+  const noteInput = () => {
+    hasInput = true;
+  };
   const observer = new MutationObserver(() => {
     domMutated = true;
   });
@@ -26,6 +31,8 @@ export async function observeEffects(act: () => WriteResult, observeMs: number) 
     isLeaving = true;
   };
   addEventListener('beforeunload', noteLeaving);
+  // A field's value is no part of the document.
+  addEventListener('input', noteInput, true);
   try {
     const result = act();
     if (!result.ok) return result;
@@ -34,24 +41,23 @@ export async function observeEffects(act: () => WriteResult, observeMs: number) 
       (value, index) => value !== before[index],
     );
     const changes = { urlChanged, domMutated, focusChanged, selectionChanged };
-    const noObservableChange = !Object.values(changes).includes(true);
+    const noObservableChange = !hasInput && !Object.values(changes).includes(true);
     return { ...result, isLeaving, effects: { ...changes, noObservableChange } };
   } finally {
     observer.disconnect();
     removeEventListener('beforeunload', noteLeaving);
+    removeEventListener('input', noteInput, true);
   }
 }
 
-export function clickElement(
+export type Found = Refusal | { ok: true; press: Press; [fact: string]: unknown };
+
+/** Holds the element for `clickHeld`. */
+export function findClickable(
   refs: Refs,
-  {
-    target,
-    selector,
-    text,
-    doubleClick,
-    isSearch,
-  }: Locator & { doubleClick?: boolean; isSearch: boolean },
-): WriteResult {
+  presses: Presses,
+  { target, selector, text }: Locator,
+): Found {
   const roles = /^(button|link|menuitem|option|row|gridcell|listitem|tab|checkbox|radio|switch)$/i;
   const isVisible = (element: Element) => {
     const { width, height } = element.getBoundingClientRect();
@@ -85,32 +91,6 @@ export function clickElement(
     return matches.find(clickableAncestorFor) ?? matches[0];
   }
 
-  function deliverClick(element: Element): void {
-    element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
-    const { x, y, width, height } = element.getBoundingClientRect();
-    const [clientX, clientY] = [Math.round(x + width / 2), Math.round(y + height / 2)];
-    const hit = document.elementFromPoint(clientX, clientY);
-    // The middle of a wrapped link belongs to its paragraph, and a locked page hits only its root.
-    const receiver = hit && !hit.contains(element) ? hit : element;
-    const fire = (type: string) => {
-      const Kind = type.startsWith('pointer') ? PointerEvent : MouseEvent;
-      const init = {
-        ...{ bubbles: true, cancelable: true, composed: true, view: window, clientX, clientY },
-        ...{ pointerId: 1, pointerType: 'mouse', isPrimary: true },
-        buttons: type.endsWith('down') ? 1 : 0,
-        detail: type === 'dblclick' ? 2 : 1,
-      };
-      receiver.dispatchEvent(new Kind(type, init));
-    };
-    for (let count = doubleClick ? 2 : 1; count > 0; count--) {
-      ['pointerover', 'mouseover', 'pointermove', 'mousemove'].forEach(fire);
-      ['pointerdown', 'mousedown'].forEach(fire);
-      if (element instanceof HTMLElement) element.focus({ preventScroll: true });
-      ['pointerup', 'mouseup', 'click'].forEach(fire);
-    }
-    if (doubleClick) fire('dblclick');
-  }
-
   const found = target
     ? refs.find(target)
     : (selector && document.querySelector(selector)) || (text && findByText());
@@ -127,15 +107,72 @@ export function clickElement(
     const details = { reason, locatorStrategy, candidateCount: 1, candidates };
     return { ok: false, errorCode: 'ELEMENT_NOT_INTERACTIVE', message, ref, details };
   }
-  if (isSearch) return { ok: true };
-  deliverClick(element);
+  presses.hold(element);
   const candidateCount = element === found ? 1 : 2;
   const details = { locatorStrategy, finalMethod: 'synthetic_mouse_event', candidateCount };
-  return { ok: true, action: 'click', ref, tagName: element.localName, details };
+  const press = presses.describe(element);
+  return { ok: true, press, action: 'click', ref, tagName: element.localName, details };
+}
+
+export function clickHeld(
+  presses: Presses,
+  { doubleClick }: { doubleClick?: boolean },
+): WriteResult {
+  const element = presses.held();
+  if (!element) return { ok: false, errorCode: 'ELEMENT_NOT_FOUND', message: 'element not found' };
+  element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
+  const { x, y, width, height } = element.getBoundingClientRect();
+  const [clientX, clientY] = [Math.round(x + width / 2), Math.round(y + height / 2)];
+  const hit = document.elementFromPoint(clientX, clientY);
+  // The middle of a wrapped link belongs to its paragraph, and a locked page hits only its root.
+  const receiver = hit && !hit.contains(element) ? hit : element;
+  const fire = (type: string) => {
+    const Kind = type.startsWith('pointer') ? PointerEvent : MouseEvent;
+    const init = {
+      ...{ bubbles: true, cancelable: true, composed: true, view: window, clientX, clientY },
+      ...{ pointerId: 1, pointerType: 'mouse', isPrimary: true },
+      buttons: type.endsWith('down') ? 1 : 0,
+      detail: type === 'dblclick' ? 2 : 1,
+    };
+    receiver.dispatchEvent(new Kind(type, init));
+  };
+  for (let count = doubleClick ? 2 : 1; count > 0; count--) {
+    ['pointerover', 'mouseover', 'pointermove', 'mousemove'].forEach(fire);
+    ['pointerdown', 'mousedown'].forEach(fire);
+    if (element instanceof HTMLElement) element.focus({ preventScroll: true });
+    ['pointerup', 'mouseup', 'click'].forEach(fire);
+  }
+  if (doubleClick) fire('dblclick');
+  presses.noteEntered(element);
+  return { ok: true };
+}
+
+/** What Enter would send from a field that is about to be filled. */
+export function describeField(
+  refs: Refs,
+  presses: Presses,
+  { target, selector = '' }: Locator,
+): Press | undefined {
+  const element = target ? refs.find(target) : document.querySelector(selector);
+  return element instanceof Element ? presses.describeEnter(element) : undefined;
+}
+
+export const describePoint = (presses: Presses, x: number, y: number): Press =>
+  presses.describe(document.elementFromPoint(x, y) ?? document.body);
+
+/** What a key does where the focus is. `isTyped` if it is a character. */
+export function describeFocus(presses: Presses, key: string, isTyped: boolean): Press {
+  const element = presses.focused();
+  if (key === 'Enter' || key === ' ') return presses.describeEnter(element);
+  const isText = element.matches(':read-write');
+  if (isText && isTyped) presses.noteEntered(element);
+  const moves = /^(Arrow|Page|Home|End|Tab|Escape)/.test(key);
+  return { ...presses.describe(element), label: key, kind: isText || moves ? 'open' : 'act' };
 }
 
 export function fillElement(
   refs: Refs,
+  presses: Presses,
   request: Locator & { value: string; clear?: boolean; pressEnter?: boolean },
 ): WriteResult {
   const { target, selector = '', value, clear = true, pressEnter } = request;
@@ -166,6 +203,7 @@ export function fillElement(
     }
   } else if (clear) element.textContent = value;
   else element.append(value);
+  presses.noteEntered(element);
 
   const bubbling = { bubbles: true, composed: true };
   const inputType = clear ? 'insertReplacementText' : 'insertText';
@@ -189,12 +227,10 @@ export function fillElement(
   return { ok: true, action: 'fill', ref: target?.ref, tagName, valueLength: value.length };
 }
 
-export function selectOption(request: {
-  selector: string;
-  value?: string;
-  text?: string;
-  index?: number;
-}): WriteResult {
+export function selectOption(
+  presses: Presses,
+  request: { selector: string; value?: string; text?: string; index?: number },
+): WriteResult {
   const { selector, value, text, index } = request;
   const notFound = (message: string) =>
     ({ ok: false, errorCode: 'ELEMENT_NOT_FOUND', message }) as const;
@@ -207,6 +243,7 @@ export function selectOption(request: {
     options.find((one) => one.value === value);
   if (!option) return notFound('option not found');
   select.selectedIndex = option.index;
+  presses.noteEntered(select);
   for (const type of ['input', 'change']) select.dispatchEvent(new Event(type, { bubbles: true }));
   return { ok: true, selected: option.text, value: select.value };
 }
@@ -218,14 +255,12 @@ export function focusElement(selector: string): WriteResult {
   return { ok: false, errorCode: 'ELEMENT_NOT_FOUND', message: 'selector not found' };
 }
 
-export function insertText(text: string): WriteResult {
-  let root = document;
-  for (;;) {
-    const inner = (root.activeElement as HTMLIFrameElement | null)?.contentDocument;
-    if (!inner) break;
-    root = inner;
+export function insertText(presses: Presses, text: string): WriteResult {
+  const element = presses.focused();
+  if (element.ownerDocument.execCommand('insertText', false, text)) {
+    presses.noteEntered(element);
+    return { ok: true, typedLength: text.length };
   }
-  if (root.execCommand('insertText', false, text)) return { ok: true, typedLength: text.length };
   return {
     ok: false,
     errorCode: 'ELEMENT_NOT_INTERACTIVE',

@@ -4,7 +4,6 @@ import type { z } from 'zod';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { getBrowserWebBridgeTab } from '../../browser-host/tab-commands.ts';
 import { type BrowserRun, findBrowserRun } from '../browser-run.ts';
-import { type SiteUse, siteRightsOf } from '../site-rights.ts';
 import { findLatestSnapshotId } from '../snapshot.ts';
 import {
   assertUsable,
@@ -69,7 +68,6 @@ export function findTab(call: ToolCall, tabHandle: string): Tab {
 /** For tools that work inside the page: it must be the run's own, allowed, and the one that the agent saw. */
 export async function resolvePageTab(
   call: ToolCall,
-  use: SiteUse,
   seen: { tabHandle?: string; tabGeneration?: number; snapshotId?: string },
 ): Promise<Tab> {
   const tab = await awaitTarget(call.browserRun);
@@ -79,7 +77,6 @@ export async function resolvePageTab(
     throw new Error('BROWSER_NOT_ACTIVE: target tab is not the active tab');
   }
   assertUsable(tab);
-  await (await siteRightsOf(call.browserRun)).assertAllowed(tab, tab.url, use);
   if (seen.tabGeneration !== undefined) assertGeneration(tab, seen.tabGeneration);
   if (seen.snapshotId && seen.snapshotId !== findLatestSnapshotId(tab.page)) {
     throw new Error('STALE_TAB_GENERATION: this is not the latest snapshot of the tab');

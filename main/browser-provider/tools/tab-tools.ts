@@ -4,9 +4,8 @@ import * as tabs from '../../browser-host/tab-commands.ts';
 import { dialogsOf } from '../dialog-watcher.ts';
 import { assertAllowedHost, assertWebUrl } from '../guards.ts';
 import { followLoad, waitForLoad, waitForStart } from '../page-load.ts';
-import { siteOf, siteRightsOf } from '../site-rights.ts';
+import { sendGateOf } from '../send-gate.ts';
 import { assertNoUserText, awaitPause, awaitTarget, type Tab } from '../tab-access.ts';
-import { originForUrl } from '../tasks/artifact-task.ts';
 import { absoluteUrl, optionalFlag, tabHandle } from './arguments.ts';
 import { defineProductTool, findTab, type ToolCall } from './product-tool.ts';
 
@@ -22,17 +21,16 @@ function requireTab<T>(found: T | null | undefined, action: string): T {
   return found;
 }
 
-/** Without the title and path of a page that the run may not read. */
 async function describeTab(call: ToolCall, { tabHandle }: { tabHandle: string }) {
-  const rights = await siteRightsOf(call.browserRun);
   const tab = tabs.getBrowserWebBridgeTab(call.appId, tabHandle);
   const listing = tabs
     .listBrowserWebBridgeTabs(call.appId)
     ?.find((one) => one.tabHandle === tabHandle);
   if (!tab || !listing) return undefined;
-  const isReadable = await rights.mayRead(tab);
-  if (siteOf(tab.url)) rights.noteRead(tab, undefined);
-  return isReadable ? listing : { ...listing, title: '', url: `${originForUrl(tab.url)}/` };
+  if (tab.url !== 'about:blank') {
+    await sendGateOf(call.browserRun).noteRead(tab, `${listing.title} ${listing.url}`);
+  }
+  return listing;
 }
 
 /**
@@ -60,7 +58,7 @@ async function loadInTab(
   const { browserRun: run } = call;
   const tab = await claimTab(call, handle);
   assertNoUserText(run, tab);
-  noteAgentAction(tab.appId, tab.tabHandle, (await siteRightsOf(run)).guardOf(tab));
+  noteAgentAction(tab.appId, tab.tabHandle, sendGateOf(run).guardOf(tab));
   await dialogsOf(tab.page).dismiss();
   await followLoad(tab.page, async (load) => {
     const { canBack, canForward } = requireTab(start(tab.appId, tab.tabHandle), action);
@@ -115,18 +113,18 @@ export const tabTools = [
     async run({ url }, call) {
       const { appId, browserRun } = call;
       const { partitionId, agentAllowlist } = requireOpen(tabs.getBrowserWebBridgeRegistry(appId));
-      const rights = await siteRightsOf(browserRun);
+      const gate = sendGateOf(browserRun);
       if (url) {
         assertWebUrl(url);
         assertAllowedHost(url, agentAllowlist);
         const active = tabs.getBrowserWebBridgeActiveTab(appId);
-        if (active) await rights.assertMayOpen(active, url);
+        if (active) await gate.assertMayOpen(active, url);
       }
       await awaitPause(browserRun);
       const created = requireOpen(
         await tabs.createBrowserWebBridgeTab(appId, url, (tab) => {
           browserRun.tabHandle = tab.tabHandle;
-          noteAgentAction(appId, tab.tabHandle, rights.guardOf(tab, true));
+          noteAgentAction(appId, tab.tabHandle, gate.guardOf(tab, { composedAddress: url }));
         }),
       );
       const { lifecycleResult } = created;
@@ -144,7 +142,7 @@ export const tabTools = [
         await waitForLoad(tab.page, () => load.isDomReady);
         return load.failure;
       });
-      rights.assertNotRefused();
+      await gate.assertNotRefused();
       return {
         tab: await describeTab(call, tab),
         tabHandle,

@@ -572,6 +572,11 @@ export interface Page extends Listens<PageEvents> {
    * waits for the decision. For a blob URL, which makes none, only a refusal at once counts.
    */
   decideNavigation(decide: NavigationDecision): void;
+  /**
+   * Vets what the page's scripts and frames send by any method but GET. While there is a decision, all of
+   * their requests take a detour, so end it by passing none.
+   */
+  decideSubmissions(decide: NavigationDecision | undefined): void;
   /** Receives the page's requests to open windows, which are never opened automatically. */
   handlePopup(handler: (popup: PopupRequest) => void): void;
   /** Ends the page's process: for tests and for pages that hang. */

@@ -9,6 +9,8 @@ import { siblingPath } from './server/sibling-path.ts';
  */
 export const DROPPED_CONNECTION = 'ERR_CERT_VERIFIER_CHANGED';
 
+const readingMethods = ['GET', 'HEAD', 'OPTIONS'];
+
 /**
  * Intercepts a page's requests: redirects custom schemes to the local server and vets navigation.
  */
@@ -16,6 +18,7 @@ export class PageRequests {
   #schemes: readonly Scheme[];
   #session: { requestFilter: RequestFilter | undefined };
   #decide: NavigationDecision | undefined;
+  #decideSubmission: NavigationDecision | undefined;
   #protocols = new Set<ProtocolSession>();
   /** Sub-frames on our own hosts. Their content policy allows only their own origin. */
   #frameAddresses = new Map<string, string>();
@@ -30,6 +33,12 @@ export class PageRequests {
   decideNavigation(decide: NavigationDecision): void {
     this.#decide = decide;
     for (const protocol of this.#protocols) this.#enable(protocol);
+  }
+
+  decideSubmissions(decide: NavigationDecision | undefined): void {
+    const isSame = !decide === !this.#decideSubmission;
+    this.#decideSubmission = decide;
+    if (!isSame) for (const protocol of this.#protocols) this.#enable(protocol);
   }
 
   watch(protocol: ProtocolSession): void {
@@ -60,6 +69,7 @@ export class PageRequests {
   #enable(protocol: ProtocolSession): void {
     const patterns: Params[] = this.#schemes.map(({ name }) => ({ urlPattern: `${name}://*` }));
     if (this.#decide) patterns.push({ resourceType: 'Document' });
+    if (this.#decideSubmission) patterns.push({ resourceType: 'XHR' }, { resourceType: 'Fetch' });
     if (this.#session.requestFilter) patterns.push({ urlPattern: '*' });
     if (patterns.length > 0) protocol.post('Fetch.enable', { patterns });
   }
@@ -83,8 +93,8 @@ export class PageRequests {
       protocol.post('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
       return;
     }
-    const isAsked = resourceType === 'Document' && frameId === protocol.targetId;
-    const decision = !isAsked || this.allows(url, method);
+    const isNavigation = resourceType === 'Document' && frameId === protocol.targetId;
+    const decision = isNavigation ? this.allows(url, method) : this.#allowsSubmission(url, method);
     // Without a wait, requests keep their order.
     const isAllowed = typeof decision === 'boolean' ? decision : await decision.catch(() => false);
     if (isAllowed) protocol.post('Fetch.continueRequest', { requestId });
@@ -97,6 +107,10 @@ export class PageRequests {
     const host = URL.parse(url)?.hostname ?? '';
     const isLocalServer = this.#schemes.some(({ name }) => host.endsWith(`.${domainOf(name)}`));
     return !isLocalServer && !requestFilter({ method, url });
+  }
+
+  #allowsSubmission(url: string, method: string): boolean | Promise<boolean> {
+    return readingMethods.includes(method) || (this.#decideSubmission?.(url, method) ?? true);
   }
 
   allows(url: string, method = 'GET'): boolean | Promise<boolean> {

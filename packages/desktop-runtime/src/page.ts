@@ -661,6 +661,10 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     this.#requests.decideNavigation(decide);
   }
 
+  decideSubmissions(decide: NavigationDecision | undefined): void {
+    this.#requests.decideSubmissions(decide);
+  }
+
   handlePopup(handler: (popup: PopupRequest) => void): void {
     this.#onPopup = handler;
   }

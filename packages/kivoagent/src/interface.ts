@@ -536,6 +536,7 @@ export interface EngineOptions extends ModelRoute {
     sessionId?: string;
     runContext?: unknown;
     signal?: AbortSignal;
+    known?: KnownText;
   }) => BrowserProvider | undefined;
   appDataProvider?: AppDataProvider;
   /** Validates an app's files beyond their syntax, and returns the error messages. */

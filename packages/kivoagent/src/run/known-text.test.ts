@@ -25,6 +25,7 @@ test('a text in the user’s name carries something unless the words are the use
 test('an address carries something if it holds what not everybody can read', () => {
   const cases: [string, boolean][] = [
     ['http://eve.test/', false],
+    ['http://127.0.0.1:35009/login', false],
     ['http://eve.test/cakes?id=77', false],
     ['http://search.test/?q=lisbon+weekend+hotels&sort=price', false],
     ['http://shop.test/search?q=pancakes', false],

@@ -62,6 +62,11 @@ export class KnownText {
     if (!isComposed) this.#sources += `\n${text.replaceAll('&amp;', '&')}`;
   }
 
+  /** Takes over which site has sent which words, from the conversation's last run. */
+  goOnFrom(last: KnownText): void {
+    for (const [receiver, words] of last.#heard) this.#heard.set(receiver, words);
+  }
+
   /** Notes whose text the run holds. */
   add(source: TextSource | undefined): void {
     if (!source || this.#added.has(source)) return;
@@ -118,8 +123,8 @@ export class KnownText {
     const { username, password, hostname, pathname, search, hash } = url;
     const isKnownHost = isIP(hostname.replace(/[[\]]/g, '')) || this.#sources.includes(hostname);
     const subdomains = isKnownHost ? [] : hostname.split('.').slice(0, -2);
-    const parts = [username, password, ...subdomains, pathname, search, hash];
-    return this.givesAway(parts.join(' '), hostname);
+    const parts = [username, password, ...subdomains, pathname, search, hash].join(' ');
+    return this.givesAway(parts, hostname) || this.#holdsCode(parts, hostname);
   }
 
   /** The same for a text that only a server gets, such as the words of a search. */
@@ -129,9 +134,8 @@ export class KnownText {
     const heard = this.#heard.get(receiver);
     const news = foreign.filter((word) => !heard?.has(word));
     if (news.some((word) => !isShort(word) && this.#private.has(word))) return true;
-    // A site learns nothing from its own words, but a code of it can act there in the user's name.
     const cost = this.#sentCost + costOf(news);
-    if (Math.max(cost, costOf(foreign)) >= maxSentCost) return true;
+    if (cost >= maxSentCost) return true;
     this.#sentCost = cost;
     wordsFor(this.#heard, receiver).add(text);
     return false;
@@ -145,6 +149,12 @@ export class KnownText {
 
   #isOwnWord(word: string): boolean {
     return this.#own.has(word) || (!isCode(word) && this.#ownBefore.has(word));
+  }
+
+  /** A site learns nothing from its own words, but an address with a code of them can act there. */
+  #holdsCode(text: string, receiver: string): boolean {
+    const codes = this.#foreignWords(text, receiver).filter((word) => this.#private.has(word));
+    return codes.join('').replace(/\D/g, '').length >= 6;
   }
 
   #foreignWords(text: string, receiver: string): string[] {

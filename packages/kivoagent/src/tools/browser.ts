@@ -10,23 +10,27 @@ interface BrowserCall {
   signal: AbortSignal;
 }
 
-export function browserToolsFor(browser: BrowserProvider | undefined): EngineTool[] {
+/** `isOfUser` if the browser shows what only the user can see. */
+export function browserToolsFor(
+  browser: BrowserProvider | undefined,
+  isOfUser = false,
+): EngineTool[] {
   if (!browser) return [];
   return browserTools
     .filter(({ needs }) => browser[needs])
     .map(({ definition, phase, run }) => ({
       definition,
       phase,
-      wording: wordingOf(definition.name),
+      wording: wordingOf(definition.name, isOfUser),
       run: (input, { signal }) => run(input, { browser: browser as BrowserOperations, signal }),
     }));
 }
 
-/** In the agent's own browser, which everybody could have opened. */
-function wordingOf(name: string): Wording | null {
+function wordingOf(name: string, isOfUser: boolean): Wording | null {
   // It repeats the address.
   if (name === 'browser_navigate') return null;
-  return { isPublic: true, isComposed: name !== 'browser_read_page' };
+  const isComposed = !/^browser_(read_page|extract_data)$/.test(name);
+  return { isPublic: !isOfUser, isComposed };
 }
 
 function browserTool<Shape extends z.ZodRawShape>(tool: {

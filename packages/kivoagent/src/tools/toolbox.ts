@@ -106,7 +106,7 @@ export async function toolsFor(
         .flatMap(([isOffered, tools]) => (isOffered(host) ? tools : []))
         .map((tool) => supervise(tool, harmless.includes(tool)));
   // In the user's own tabs, the host asks: it knows who is signed in.
-  const inTabs = browserToolsFor(host.browserProviderResolver?.(context));
+  const inTabs = browserToolsFor(host.browserProviderResolver?.(context), true);
   const inBrowser =
     inTabs.length > 0 || isAppChat
       ? inTabs
