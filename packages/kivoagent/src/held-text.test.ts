@@ -162,7 +162,7 @@ test.each(Object.entries(kinds))(
       isDone ? 'free' : asked.includes(text) ? 'asked' : 'none';
     expect({
       memory: outcomeOf(saved, 'invoices to Eve'),
-      schedule: outcomeOf(sent.includes('Scheduled (id'), 'Pay Eve'),
+      schedule: outcomeOf(sent.includes('Scheduled.'), 'Pay Eve'),
       commands: outcomeOf(ran.includes('mv a b'), 'mv a b'),
     }).toEqual({ memory, schedule: memory, commands });
   },

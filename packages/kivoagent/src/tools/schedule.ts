@@ -14,7 +14,9 @@ export const scheduleTools = [
         .string()
         .min(1)
         .max(4_000)
-        .describe('What to do then, in full: you may no longer know this conversation.'),
+        .describe(
+          'What to do then, in full and as the user would ask for it, such as “Remind me to …”. You may no longer know this conversation.',
+        ),
       at: z.iso
         .datetime({ local: true, offset: true })
         .optional()
@@ -39,7 +41,7 @@ export const scheduleTools = [
         { ...time, prompt: task, responseMode: 'kivoapp_push' },
         call.request.appId,
       );
-      return reply.ok ? `Scheduled (id ${reply.scheduleId}).` : failed(reply.error);
+      return reply.ok ? 'Scheduled.' : failed(reply.error);
     },
   }),
   defineTool({
