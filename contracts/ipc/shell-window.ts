@@ -30,6 +30,8 @@ export interface ShellWindowCalls {
   'get-system-theme': () => 'dark' | 'light';
   /** Whether the user has pressed a key in any page within this time. */
   'user-typing:within': (ms: number) => boolean;
+  /** Whether a dialog that the page opens now answers the user's last click, and may take the keyboard. */
+  'question:is-asked': () => boolean;
   'runtime-instance:get': () => RuntimeInstancePayload;
   /** Those that the user has not dismissed yet. */
   'damaged-files:list': () => DamagedFile[];
@@ -68,6 +70,7 @@ export const shellWindowApi = {
   getSystemTheme: call('get-system-theme'),
   onThemeChanged: on('theme-changed'),
   hasUserTyped: call('user-typing:within'),
+  isDialogAsked: call('question:is-asked'),
   setQuestionWaiting: send('question:waiting'),
   enterQuestion: send('question:entered'),
   leaveQuestion: send('question:left'),

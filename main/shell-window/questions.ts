@@ -3,7 +3,7 @@ import type { Page } from '@kivostrell/desktop-runtime/interface';
 import { getDesktop } from '../core/desktop.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { pushToShell } from '../ipc/push.ts';
-import { receive } from '../ipc/registry.ts';
+import { handleOrReject, receive } from '../ipc/registry.ts';
 
 export function followQuestions(): void {
   /** By the frame that shows them: the main chat can have one of its own. */
@@ -15,6 +15,7 @@ export function followQuestions(): void {
     getMainWindow()?.page.focus();
     pushToShell('question:enter', null);
   };
+  handleOrReject('question:is-asked', () => getDesktop().typing.takeAct(getMainWindow()?.page));
   receive('question:waiting', ({ frameId, onGone }, isWaiting) => {
     waiting.get(frameId)?.();
     waiting.delete(frameId);

@@ -2,14 +2,15 @@ import { enterQuestion, watchQuestions } from '@kivostrell/ui';
 import { desktopAPI } from '../desktop-api.ts';
 import { isUrgent } from '../store/ui/gate-slice.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
+import { focusComposer } from './chat/composer/focus.ts';
 import { showChat } from './sessions/change-session.ts';
 
 /** Lets F6 lead from any page to the questions of this one, and back. */
 export function followQuestions(): void {
   const api = desktopAPI();
   let isOnScreen = false;
-  /** The user has pressed F6, and the question's chat is about to appear. */
-  let isExpected = false;
+  /** F6 has led to a chat that wasn't shown: the question is about to appear, or the user is in it. */
+  let hasOpenedChat = false;
   let isReported = false;
   const report = () => {
     const { activeGate } = useUIStore.getState();
@@ -21,16 +22,20 @@ export function followQuestions(): void {
     onChange(hasQuestions) {
       isOnScreen = hasQuestions;
       report();
-      if (hasQuestions && isExpected) enterQuestion();
-      isExpected = false;
+      if (hasQuestions && hasOpenedChat) enterQuestion();
     },
     onEntered: () => api?.enterQuestion?.(),
-    onLeft: () => api?.leaveQuestion?.(),
+    onLeft() {
+      // The page that the user came from is out of sight now.
+      if (hasOpenedChat) setTimeout(focusComposer);
+      else api?.leaveQuestion?.();
+      hasOpenedChat = false;
+    },
   });
   useUIStore.subscribe(report);
   api?.onEnterQuestion?.(() => {
     if (enterQuestion()) return;
-    isExpected = true;
+    hasOpenedChat = true;
     showChat();
   });
 }

@@ -61,7 +61,7 @@ test('an app is imported, upgraded, downgraded, exported and deleted, and keeps 
   await expect.poll(() => unzip('-t', exported).toString()).toContain('No errors detected');
   expect(unzip('-p', exported, 'index.html').toString()).toBe('v1.5.0');
   await shell.getByText(`The file is at ${exported}.`).waitFor();
-  await shell.keyboard.press('Escape');
+  await shell.getByRole('alertdialog').press('Escape');
 
   await chooseFromMenu('Delete');
   await shell.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
@@ -231,7 +231,7 @@ test('nothing is placed until the user has approved everything that the package 
   const violations = await findAccessibilityViolations(shell);
   expect(violations.filter((line) => !line.startsWith('color-contrast'))).toEqual([]);
   await checkScreen(desktop, 'install-question');
-  await shell.keyboard.press('Escape');
+  await question.press('Escape');
   await question.waitFor({ state: 'detached' });
   expect(existsSync(containerOf(appId))).toBe(false);
 
@@ -258,12 +258,13 @@ test('nothing is placed until the user has approved everything that the package 
 test('a file that cannot be installed says why, and a legacy bundle installs', async () => {
   const { shell } = desktop;
   await pickFile(Buffer.from('not a package'));
-  await shell.getByText('This file is not a valid app package.').waitFor();
-  await shell.keyboard.press('Escape');
+  const refusal = shell.getByRole('alertdialog');
+  await refusal.getByText('This file is not a valid app package.').waitFor();
+  await refusal.press('Escape');
 
   await install(zipOf({ ...sampleFiles({ id: 'app.local.forged' }), 'index.html': 'forged' }));
-  await shell.getByRole('alertdialog').getByText('sha256 mismatch').waitFor();
-  await shell.keyboard.press('Escape');
+  await refusal.getByText('sha256 mismatch').waitFor();
+  await refusal.press('Escape');
   expect(existsSync(containerOf('app.local.forged'))).toBe(false);
 
   const id = 'app.local.legacy';

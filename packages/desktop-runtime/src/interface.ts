@@ -746,6 +746,11 @@ export interface Typing {
   readonly lastAt: number;
   /** The page that got it. */
   readonly page: Page | undefined;
+  /**
+   * Whether a dialog of this page answers what the user did last, a click or shortcut there. Only such a
+   * dialog may take the keyboard. One question for each dialog: an act has one answer.
+   */
+  takeAct(page: Page | undefined): boolean;
 }
 
 export interface DialogRequest {

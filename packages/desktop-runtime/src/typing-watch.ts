@@ -31,7 +31,6 @@ export class TypingWatch implements Typing {
     this.#act = { page, at: performance.now() };
   }
 
-  /** Whether a dialog of this page answers what the user did last. An act has one answer. */
   takeAct(page: Page | undefined): boolean {
     const act = this.#act;
     if (!act || act.page !== page) return false;

@@ -12,7 +12,7 @@ import {
   TriangleAlert,
   Wrench,
 } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, type Ref, useState } from 'react';
 import type { ResolvedCap } from '../../../contracts/capabilities/registry.ts';
 import type { McpManifestLite } from '../../../contracts/mcp-export/declaration-lite.ts';
 import { useT } from '../../store/translate.ts';
@@ -27,13 +27,14 @@ interface Props {
   /** Each needs a tick of its own. */
   sensitive: readonly ResolvedCap[];
   mcp?: McpManifestLite | undefined;
+  cancelButton: Ref<HTMLButtonElement>;
   onAnswer(isConfirmed: boolean): void;
 }
 
 const complexityTones = { simple: 'running', moderate: 'warn', complex: 'danger' } as const;
 
 export function InstallPreviewCard(props: Props) {
-  const { appName, plan, sensitive, mcp, onAnswer } = props;
+  const { appName, plan, sensitive, mcp, cancelButton, onAnswer } = props;
   const t = useT();
   const [ticked, setTicked] = useState<readonly string[]>([]);
   const [showsDetails, setShowsDetails] = useState(false);
@@ -96,7 +97,9 @@ export function InstallPreviewCard(props: Props) {
         >
           {t('install.previewConfirm')}
         </Button>
-        <Button onClick={() => onAnswer(false)}>{t('install.previewCancel')}</Button>
+        <Button ref={cancelButton} onClick={() => onAnswer(false)}>
+          {t('install.previewCancel')}
+        </Button>
       </div>
     </div>
   );

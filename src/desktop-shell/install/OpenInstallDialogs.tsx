@@ -1,4 +1,5 @@
-import { Button } from '@kivostrell/ui';
+import { Button, Dialog } from '@kivostrell/ui';
+import { useRef } from 'react';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { UnaskedDialog } from '../UnaskedDialog.tsx';
@@ -11,18 +12,31 @@ import { PublicExposeAuditDialog } from './PublicExposeAuditDialog.tsx';
 export default function OpenInstallDialogs() {
   const t = useT();
   const { preview, mcp, exposure, notice } = useInstallDialogs();
+  const cancelPreview = useRef<HTMLButtonElement>(null);
+  const Preview = preview?.isAsked ? Dialog : UnaskedDialog;
+  const Notice = notice?.isAsked ? Dialog : UnaskedDialog;
   return (
     <>
       {preview && (
-        <UnaskedDialog open title={preview.title} onClose={() => preview.onComplete(false)}>
-          <InstallPreviewCard {...preview} onAnswer={preview.onComplete} />
-        </UnaskedDialog>
+        <Preview
+          open
+          title={preview.title}
+          // The first control stands below the text, which would scroll away.
+          initialFocus={cancelPreview}
+          onClose={() => preview.onComplete(false)}
+        >
+          <InstallPreviewCard
+            {...preview}
+            cancelButton={cancelPreview}
+            onAnswer={preview.onComplete}
+          />
+        </Preview>
       )}
       <CapabilityConsentDialogHost />
       {mcp && <McpInstallApprovalDialog {...mcp} />}
       {exposure && <PublicExposeAuditDialog {...exposure} />}
       {notice && (
-        <UnaskedDialog
+        <Notice
           open
           role="alertdialog"
           size="sm"

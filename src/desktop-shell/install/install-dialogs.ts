@@ -7,6 +7,7 @@ import type {
   McpProviderLite,
   McpPublisherTrustLevel,
 } from '../../../contracts/mcp-export/declaration-lite.ts';
+import { desktopAPI } from '../../desktop-api.ts';
 import type { InstallPreviewData } from './install-plan.ts';
 
 interface PublishedApp {
@@ -39,7 +40,11 @@ interface Requests {
   notice: { title: string; text: string };
 }
 
-export type Pending<Request> = Request & { onComplete(isApproved: boolean): void };
+export type Pending<Request> = Request & {
+  onComplete(isApproved: boolean): void;
+  /** It answers a click of the user, who has done nothing else since. */
+  isAsked: boolean;
+};
 
 export const useInstallDialogs = create<{ [Kind in keyof Requests]?: Pending<Requests[Kind]> }>(
   () => ({}),
@@ -57,11 +62,15 @@ export function askInTurn(ask: () => Promise<boolean>): Promise<boolean> {
   return answer;
 }
 
+/** Only these follow from what the user does here. */
+const followClicks = ['preview', 'notice'];
+
 /** Shows a dialog until it is answered. An open one of the same kind counts as declined. */
-export function showInstallDialog<Kind extends keyof Requests>(
+export async function showInstallDialog<Kind extends keyof Requests>(
   kind: Kind,
   request: Requests[Kind],
 ): Promise<boolean> {
+  const isAsked = followClicks.includes(kind) && (await desktopAPI()?.isDialogAsked?.()) === true;
   useInstallDialogs.getState()[kind]?.onComplete(false);
   return new Promise((resolve) => {
     const onComplete = (isApproved: boolean) => {
@@ -69,6 +78,6 @@ export function showInstallDialog<Kind extends keyof Requests>(
       if (isShown) useInstallDialogs.setState({ [kind]: undefined });
       resolve(isApproved);
     };
-    useInstallDialogs.setState({ [kind]: { ...request, onComplete } });
+    useInstallDialogs.setState({ [kind]: { ...request, isAsked, onComplete } });
   });
 }

@@ -53,6 +53,7 @@ export function createDialogPlaces(
           if (!dialog.contains(document.activeElement)) returnKeyboard = focus.lend();
         };
         enter = () => {
+          dialog.inert = false;
           lend();
           takeFocus();
         };

@@ -49,7 +49,7 @@ export function watchPage(
   if (window === top) {
     watchTitle();
     watchLanguage();
-  }
+  } else keepFocus();
   return setKeyRules;
 
   function describe(event: MouseEvent) {
@@ -91,6 +91,17 @@ export function watchPage(
       y += top;
     }
     return { x, y };
+  }
+
+  /** A frame forgets its focused field once the user is elsewhere in the page. */
+  function keepFocus(): void {
+    let lastField: HTMLElement | undefined;
+    addEventListener('focusin', ({ target }) => {
+      lastField = target as HTMLElement;
+    });
+    addEventListener('message', ({ data, source }) => {
+      if (data === 'kivostrell:return-focus' && source === parent) lastField?.focus();
+    });
   }
 
   /** A window that a page has opened may have loaded before this script. */

@@ -10,11 +10,16 @@ interface QuestionWatcher {
   onLeft(): void;
 }
 
+/** Asks a frame to focus the field that had the focus last. */
+const RETURN_FOCUS = 'kivostrell:return-focus';
+
 /** Those that are on the screen, oldest first. */
 let questions: readonly HTMLElement[] = [];
 let watcher: QuestionWatcher | undefined;
 /** The page has got the keyboard by the click that is being handled, or by no click or key at all. */
 let isArriving = false;
+/** The frame of this page in which the user was before. */
+let lastFrame: HTMLIFrameElement | null = null;
 
 /** Call it once: it lasts as long as the page. */
 export function watchQuestions(next: QuestionWatcher): void {
@@ -25,6 +30,10 @@ export function watchQuestions(next: QuestionWatcher): void {
     });
   addEventListener('focus', () => {
     isArriving = true;
+  });
+  addEventListener('blur', () => {
+    const focused = document.activeElement;
+    lastFrame = focused instanceof HTMLIFrameElement ? focused : null;
   });
   addEventListener('pointerdown', settle, true);
   addEventListener('keydown', settle, true);
@@ -65,9 +74,9 @@ export function trackQuestion(question: HTMLElement | null): (() => void) | unde
   const noteOrigin = ({ relatedTarget }: FocusEvent) => {
     const from = relatedTarget as HTMLElement | null;
     if (question.contains(from)) return;
-    previous = from;
-    isFromElsewhere = isArriving;
-    if (isArriving) watcher?.onEntered();
+    previous = isArriving ? lastFrame : from;
+    isFromElsewhere = isArriving && !lastFrame;
+    if (isFromElsewhere) watcher?.onEntered();
   };
   question.addEventListener('focusin', noteOrigin);
   return () => {
@@ -75,7 +84,9 @@ export function trackQuestion(question: HTMLElement | null): (() => void) | unde
     question.removeEventListener('focusin', noteOrigin);
     publish(others());
     if (!question.contains(document.activeElement)) return;
-    if (isFromElsewhere) watcher?.onLeft();
-    else previous?.focus();
+    if (isFromElsewhere) return watcher?.onLeft();
+    previous?.focus();
+    // The browser has made the frame forget which of its fields the user was in.
+    if (previous === lastFrame) lastFrame?.contentWindow?.postMessage(RETURN_FOCUS, '*');
   };
 }
