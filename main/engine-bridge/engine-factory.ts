@@ -14,6 +14,7 @@ import {
   getMemoryDbPath,
 } from './engine-folders.ts';
 import { ensurePushStore, getKivoAgentModule } from './engine-module.ts';
+import { handOverFile } from './hand-over-file.ts';
 import { withMainChatFiles } from './main-chat-files.ts';
 import { engineBridgePorts } from './ports.ts';
 import { createExecProvider } from './programs/exec-provider.ts';
@@ -46,6 +47,7 @@ export async function createEngine(
     terminalProvider,
     appDataProvider: createAppDataProvider(),
     findAppErrors,
+    handOverFile,
     pushStore: await ensurePushStore(),
     onPushWaiting: (appId) => engineBridgePorts.onPushWaiting(appId),
   };

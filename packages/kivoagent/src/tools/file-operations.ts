@@ -72,7 +72,9 @@ export async function searchPath(
   const found = statSync(target, { throwIfNoEntry: false })?.isFile()
     ? await searchFiles(dirname(target), pattern, basename(target), signal)
     : await searchFiles(target, pattern, files, signal);
-  return typeof found === 'string' ? failed(found) : found.join('\n') || 'Nothing matches.';
+  if (typeof found === 'string') return failed(found);
+  const { lines, notSearched } = found;
+  return [...(lines.length > 0 ? lines : ['Nothing matches.']), ...notSearched].join('\n');
 }
 
 /** A file's text for an edit, or an error result. */

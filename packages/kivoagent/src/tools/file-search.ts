@@ -45,32 +45,60 @@ export function globMatcher(glob: string): (path: string) => boolean {
 
 const maxLineLength = 300;
 const maxLines = 200;
+const maxFileBytes = 2_000_000;
+const maxFiles = 5_000;
+const documents = /\.(?:pdf|docx?|xlsx?|pptx?|od[tsp]|rtf|epub)$/i;
 
-/** `path:line: text` for every matching line, or why the search failed. */
+/**
+ * `path:line: text` for every matching line, then what was not searched, or why the search failed: without
+ * the rest, an agent would take "nothing found" for "nothing there".
+ */
 export async function searchFiles(
   root: string,
   pattern: string,
   glob: string | undefined,
   signal: AbortSignal,
-): Promise<string[] | string> {
+): Promise<{ lines: string[]; notSearched: string[] } | string> {
   const match = createMatcher(pattern);
   if (typeof match === 'string') return match;
   const matches = glob ? globMatcher(glob) : undefined;
-  const { files } = await findFiles(root, { limit: 5_000, ...(matches && { matches }) });
+  const { files, isComplete } = await findFiles(root, {
+    limit: maxFiles,
+    ...(matches && { matches }),
+  });
   const found: string[] = [];
+  const skipped = { documents: [] as string[], large: [] as string[] };
   for (const file of files) {
     signal.throwIfAborted();
-    if (file.size > 2_000_000) continue;
-    const bytes = await readFile(join(root, file.path)).catch(() => Buffer.of());
-    if (isBinary(bytes)) continue;
-    const lines = match(splitLines((await decodeText(bytes)).text));
-    if (typeof lines === 'string') return lines;
-    for (const [number, line] of lines) {
-      found.push(`${file.path}:${number}: ${line.trim().slice(0, maxLineLength)}`);
-      if (found.length === maxLines) return [...found, '… and more'];
+    if (documents.test(file.path)) skipped.documents.push(file.path);
+    else if (file.size > maxFileBytes) skipped.large.push(file.path);
+    else {
+      const bytes = await readFile(join(root, file.path)).catch(() => Buffer.of());
+      if (isBinary(bytes)) continue;
+      const lines = match(splitLines((await decodeText(bytes)).text));
+      if (typeof lines === 'string') return lines;
+      for (const [number, line] of lines) {
+        found.push(`${file.path}:${number}: ${line.trim().slice(0, maxLineLength)}`);
+        if (found.length === maxLines) return { lines: [...found, '… and more'], notSearched: [] };
+      }
     }
   }
-  return found;
+  return { lines: found, notSearched: describeSkipped(skipped, isComplete) };
+}
+
+function describeSkipped(
+  { documents, large }: Record<'documents' | 'large', string[]>,
+  isComplete: boolean,
+): string[] {
+  const listed = (paths: string[]) =>
+    paths.slice(0, 50).join(', ') + (paths.length > 50 ? ` and ${paths.length - 50} more` : '');
+  return [
+    documents.length > 0 &&
+      `Not searched: ${listed(documents)}. Read such documents with the tools for them, or search them all by a command.`,
+    large.length > 0 &&
+      `Not searched, as they are large: ${listed(large)}. Search them by a command.`,
+    !isComplete && `Only the first ${maxFiles} files were searched. Name a folder further down.`,
+  ].filter((line) => line !== false);
 }
 
 /** Old formats of Mac programs end lines with a carriage return alone. */

@@ -181,12 +181,24 @@ const sendFileTool = defineTool({
         'Not sent: you have read what may come from others, so only files that you make in your folder now can be sent. The user can ask for this one by itself, in their own chat with you.',
       );
     }
-    const fileName = basename(filePath);
-    call.outbox.push({ filePath, fileName });
-    call.emit({ type: 'file', filePath, fileName, sizeBytes: found.size });
-    return `${fileName} goes to the user with your answer.`;
+    const copyPath = await copyForUser(filePath, call);
+    const sent = { filePath: copyPath ?? filePath, fileName: basename(copyPath ?? filePath) };
+    call.outbox.push(sent);
+    call.emit({ type: 'file', ...sent, sizeBytes: found.size });
+    const goes = `${sent.fileName} goes to the user with your answer.`;
+    return copyPath
+      ? `${goes} Their copy is ${copyPath}. They may edit it: start from it if they want a change.`
+      : goes;
   },
 });
+
+/** Undefined for a file that the user has already, and for a messenger, which sends the file itself. */
+async function copyForUser(filePath: string, call: ToolCall): Promise<string | undefined> {
+  const { request, host, sessionId } = call;
+  const isOwnWork = isReallyWithin(request.appDir, filePath);
+  if (!isOwnWork || request.askAtDesktop || request.hasOtherReaders) return undefined;
+  return host.handOverFile?.(filePath, sessionId);
+}
 
 function maySendOther(filePath: string, call: ToolCall): Promise<boolean | undefined> {
   const [title, why] = inLocale(

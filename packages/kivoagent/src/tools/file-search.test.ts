@@ -1,0 +1,19 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { searchPath } from './file-operations.ts';
+
+test('a search names what it has left out', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'search-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const files = { 'a.txt': 'An offer', 'Offer.docx': 'PK\0', 'big.csv': 'x'.repeat(2_000_001) };
+  for (const [name, content] of Object.entries(files)) writeFileSync(join(folder, name), content);
+  const search = (pattern: string, files?: string) =>
+    searchPath(folder, pattern, files, new AbortController().signal);
+  expect(await search('offer')).toMatch(
+    /^a.txt:1: An offer\nNot searched: Offer.docx\..*\n.*big.csv/,
+  );
+  expect(await search('invoice', '*.docx')).toMatch(/^Nothing matches.\nNot searched: Offer.docx/);
+  expect(await search('invoice', '*.txt')).toBe('Nothing matches.');
+});
