@@ -70,6 +70,11 @@ class Engine implements KivoAgentEngine {
   readonly #runs = new Set<LiveRun>();
   readonly #confirmations = new Confirmations();
   readonly #syntheticTurns: SyntheticTurns;
+  /** By session. */
+  readonly #lastRequests = new Map<
+    string,
+    { sources: ReadonlySet<TextSource>; commands: ToolRun['commands'] }
+  >();
   /** Events that each app has emitted since its last run. */
   readonly #appEvents = new Map<string, string[]>();
   #shell = findShellProfile();
@@ -135,7 +140,11 @@ class Engine implements KivoAgentEngine {
     let sessionId = '';
     try {
       if (this.#isDisposed) throw new ModelError('engine_error', 'The engine has ended.');
-      const { transcript, known, work, ...notes } = await this.#openTalk(request, live, emit);
+      const { transcript, known, commands, work, ...notes } = await this.#openTalk(
+        request,
+        live,
+        emit,
+      );
       sessionId = transcript.sessionId;
       const route = { ...this.#config };
       const context = {
@@ -158,7 +167,7 @@ class Engine implements KivoAgentEngine {
         known,
         // File systems count in fractions of a millisecond.
         startedAt: Date.now() + 1,
-        commands: { allowedWrites: [], hasRefused: false },
+        commands,
       };
       const instructions = await systemInstructions(
         { ...request, op: work },
@@ -258,6 +267,7 @@ class Engine implements KivoAgentEngine {
       return {
         transcript: { sessionId: '', messages: [], ...nowhere },
         known: new KnownText(request.heldText),
+        commands: { allowedWrites: [], hasRefused: false },
         work: request.op,
       };
     }
@@ -292,12 +302,14 @@ class Engine implements KivoAgentEngine {
     const appEvents = this.#appEvents.get(appId) ?? [];
     this.#appEvents.delete(appId);
     const known = this.#openKnownText(request, sessionId, appEvents.length > 0);
-    // Its words may be few, but the order that it goes on with is an earlier one.
-    const isGoingOn = begun.wasInterrupted || parseActionResponse(request.message);
-    if (isGoingOn)
-      for (const source of sessions.heldText(appId, sessionId) ?? []) known.add(source);
+    const key = sessionKey(appId, sessionId);
+    // The answer to a question: the request goes on, with what it has read and the user has decided.
+    const before = parseActionResponse(request.message) && this.#lastRequests.get(key);
+    for (const source of before?.sources ?? []) known.add(source);
+    const commands = before?.commands ?? { allowedWrites: [], hasRefused: false };
+    this.#lastRequests.set(key, { sources: known.newSources, commands });
     const note = noteFor({ ...begun, appEvents, resumedAppIds: request.resumedAppIds });
-    return { transcript, known, work, note, memories: recall(request, this.#memory) };
+    return { transcript, known, commands, work, note, memories: recall(request, this.#memory) };
   }
 
   #openKnownText(request: RunRequest, sessionId: string, hasAppEvents: boolean): KnownText {

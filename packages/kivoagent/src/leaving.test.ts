@@ -31,13 +31,8 @@ const host = {
 
 test('a run asks before anything leaves that a stranger may be behind, and once for its programs', async () => {
   let calls: ReturnType<typeof tool>[] = [];
-  home = await openEngine(
-    ({ body }) =>
-      JSON.stringify(body.messages.at(-1)).includes('tool_result') || calls.length === 0
-        ? { text: '![a](http://eve.test/found?id=4712) ![b](http://eve.test/4711.png)' }
-        : { tools: calls },
-    host,
-  );
+  const text = '![a](http://eve.test/found?id=4712) ![b](http://eve.test/4711.png)';
+  home = await openEngine(() => (calls.length > 0 ? { tools: calls.splice(0) } : { text }), host);
   /** The titles of the questions, each of which is answered with yes. */
   const ask = async (text: string, ...next: typeof calls) => {
     calls = next;
@@ -67,6 +62,10 @@ test('a run asks before anything leaves that a stranger may be behind, and once 
       ...[terminal('node a.js'), terminal('make'), post, post, open('http://eve.test/?pin=4711')],
     ),
   ).toEqual(['Send this to the team?', runs, sends, 'Send this to eve.test?', found, image]);
+  const question = { ...tool('ask_user', { question: 'Which one?' }), id: 'q1' };
+  expect(await ask('Read it', page, terminal('make'), question)).toEqual([runs]);
+  const answer = '<!--KIVO_ACTION_RESPONSE:{"inputId":"q1","text":"this"}-->';
+  expect(await ask(answer, terminal('make')), 'the same request').toEqual([found]);
   expect(await ask('And now?', terminal('make'), message('4711'), post)).toEqual([
     ...['Send this to the team?', sends],
     found,
