@@ -60,7 +60,7 @@ export async function continueLineage(
   { isOwnWork, before }: { isOwnWork: boolean; before?: string | undefined },
 ): Promise<string | undefined> {
   if (!readLineageFile(folder)) return undefined;
-  const earlierCopies = [...(before ? [before] : []), ...copiesOf(appId)];
+  const earlierCopies = [...copiesOf(appId), ...(before ? [before] : [])];
   // A package from elsewhere may also be the heir of a deleted app.
   const deleted = isOwnWork ? {} : { dna_id: getDeletedAppTombstone(appId)?.lineage };
   const known =

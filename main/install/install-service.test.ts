@@ -250,7 +250,7 @@ test('a package takes the place of the app that has its id only as a version of 
   const answers: ('cancel' | 'other' | 'same')[] = ['cancel', 'other', 'same', 'same'];
   const confirmSameApp = vi.fn(() => answers.shift() ?? 'cancel');
   const importFrom = async (dna_id: string | undefined, version: string, name = 'Pantry') => {
-    const manifest = { name, version, meta: { dna_id } };
+    const manifest = { name, localized_name: { 'zh-CN': '食品' }, version, meta: { dna_id } };
     const result = await install(manifest, { hooks: { confirmSameApp } });
     return result.ok ? result.app_id : result.error.code;
   };
@@ -264,7 +264,10 @@ test('a package takes the place of the app that has its id only as a version of 
   const besideId = await importFrom('friend', '1.0.0');
   expect(await importFrom('friend', '2.0.0')).toBe(besideId);
   expect(getShadowEntry(besideId)).toMatchObject({ name: 'Pantry (from friend)' });
-  expect(container(besideId)['branch/manifest.json']).toContain(`"id": "${besideId}"`);
+  expect(JSON.parse(container(besideId)['branch/manifest.json'] ?? '')).toMatchObject({
+    id: besideId,
+    localized_name: { 'zh-CN': '食品 (from friend)' },
+  });
   expect(pages()[1]).toBe('mine');
 
   expect(await importFrom(undefined, '3.0.0')).toBe(appId);

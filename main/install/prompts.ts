@@ -233,7 +233,10 @@ const confirm = async (options: MessageBoxOptions) => (await choose(options)) ==
 async function choose(options: MessageBoxOptions): Promise<number> {
   try {
     const cancelsByDefault = { defaultButton: 0, ...options, cancelButton: 0 };
-    return (await getDesktop().dialogs.message(cancelsByDefault, getMainWindow())).button;
+    const window = getMainWindow();
+    // Most answer a click on "Install".
+    const request = { ...cancelsByDefault, askedBy: window?.page };
+    return (await getDesktop().dialogs.message(request, window)).button;
   } catch (error) {
     console.warn(`[install] dialog unavailable, defaulting to cancel: ${messageOf(error)}`);
     return 0;

@@ -13,7 +13,7 @@ import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
 import { hexDigest } from '../../contracts/package/zip/digest.ts';
 import { checkFilePaths, isV2ZipHeader, KivoZipError } from '../../contracts/package/zip/rules.ts';
 import { unpackKivo, writePackageFiles } from '../../contracts/package/zip/unpack.ts';
-import { isRecord } from '../../contracts/records.ts';
+import { isRecord, isText } from '../../contracts/records.ts';
 import { KIVO_JSON } from '../app-home/kivo-json.ts';
 import { rebrandAppDir } from '../app-home/rebrand-app-dir.ts';
 import { InstallFailure } from './failure.ts';
@@ -104,15 +104,17 @@ export async function enforceTargetManifestId(
   await renameStagedApp(stagingDir, id);
 }
 
-export async function renameStagedApp(
-  stagingDir: string,
-  id: string,
-  name?: string,
-): Promise<void> {
+/** The suffix is added to the app's name in every language. */
+export async function renameStagedApp(stagingDir: string, id: string, suffix = ''): Promise<void> {
+  const extend = (name: unknown): unknown => {
+    if (!isRecord(name)) return isText(name) ? name + suffix : name;
+    return Object.fromEntries(Object.entries(name).map(([locale, text]) => [locale, extend(text)]));
+  };
   const rename = (manifest: Record<string, unknown>) => ({
     ...manifest,
     [idFieldOf(manifest)]: id,
-    ...(name && { name }),
+    name: extend(manifest.name),
+    localized_name: extend(manifest.localized_name),
   });
   const manifest = readJsonRecord(stagingDir, 'manifest.json');
   const legacy = manifest ? undefined : readKivoJson(stagingDir);

@@ -124,9 +124,9 @@ async function keepShortId(pkg: StagedPackage, targetAppId = ''): Promise<Staged
   return rename(pkg, id);
 }
 
-async function rename(pkg: StagedPackage, app_id: string, name?: string): Promise<StagedPackage> {
-  const renamed = { ...pkg, app_id, ...(name && { name }) };
-  await renameStagedApp(pkg.stagingDir, app_id, name);
+async function rename(pkg: StagedPackage, app_id: string, suffix = ''): Promise<StagedPackage> {
+  const renamed = { ...pkg, app_id, name: pkg.name + suffix };
+  await renameStagedApp(pkg.stagingDir, app_id, suffix);
   // A single-file package has none.
   if (existsSync(join(pkg.stagingDir, 'dna.db'))) createDnaDb(renamed);
   return renamed;
@@ -145,9 +145,9 @@ async function settleIdentity(
   const id = origin === 'import' ? await chooseId(staged, manifest, hooks) : staged.app_id;
   const lineage = (await continueLineage(stagingDir, id, { isOwnWork })) ?? staged.lineage;
   const hasNamesake = !isOwnWork && id !== declared_id && hasNameOf(declared_id, manifest);
-  const suffix = hasNamesake && (await inMainWindowLocale(coexistingSuffix(lineage ?? '')));
+  const suffix = hasNamesake ? await inMainWindowLocale(coexistingSuffix(lineage ?? '')) : '';
   if (id === staged.app_id && lineage === staged.lineage && !suffix) return staged;
-  return rename({ ...staged, lineage }, id, suffix ? staged.name + suffix : undefined);
+  return rename({ ...staged, lineage }, id, suffix);
 }
 
 async function chooseId(
