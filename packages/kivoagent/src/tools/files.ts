@@ -111,7 +111,7 @@ const searchFilesTool = defineTool({
 
 const writeFileTool = defineTool({
   name: 'write_file',
-  description: `Writes a file, new or not: the whole of it, or with \`append\` a further part. ${pathRule}`,
+  description: `Writes a file in your folder or an app's, new or not: the whole of it, or with \`append\` a further part. Files elsewhere are written by a command. ${pathRule}`,
   phase: 'writing',
   input: z.object({
     path: z.string(),
@@ -224,7 +224,9 @@ async function writable(path: string, call: ToolCall) {
   const { app, absolutePath } = await locate(path, call);
   const broker = call.host.fileBroker;
   if (!broker) return failed('Files cannot be changed here.');
-  if (!app?.relativePath) return failed(`Only files of the app can be changed, not ${path}.`);
+  if (!app?.relativePath) {
+    return failed(`${path} lies neither in your folder nor in an app. Write it by a command.`);
+  }
   return { app, absolutePath, broker };
 }
 
