@@ -204,12 +204,17 @@ test("an authoring run delivers to the branch, and never overwrites somebody els
   expect(pageOf(ids.dir)).toContain('Stopped');
 });
 
-test('a working page that misses the first time limit of the probe gets a second one', async () => {
+test('a working page that misses the first time limit of a probe gets more time', async () => {
   const dir = join(desktop.home, 'slow');
   await json('create', 'prepare', '--app-id', 'slow', '--dir', dir);
-  writePage(dir, 'Slow', 'const end = Date.now() + 3500; while (Date.now() < end);');
+  const work = (ms: number) => `const end = Date.now() + ${ms}; while (Date.now() < end);`;
+  writePage(dir, 'Slow', work(3500));
   const { code, stderr } = await kivoapp('deliver', '--dir', dir, '--dry-run');
   expect(code, stderr).toBe(0);
+  // The installed page has loaded, but does not answer yet.
+  writePage(dir, 'Busy', `onload = () => setTimeout(() => { ${work(5000)} });`);
+  const delivery = await kivoapp('deliver', '--dir', dir);
+  expect(delivery.code, delivery.stderr).toBe(0);
 });
 
 test('the official MCP client lists and calls the tools', async () => {

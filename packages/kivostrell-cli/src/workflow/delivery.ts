@@ -32,6 +32,8 @@ interface DeliveryOptions {
 }
 
 const MAX_LISTED_FINDINGS = 8;
+/** Each waits for some seconds. A new app is loaded twice, which takes longer on a busy machine. */
+const READY_ATTEMPTS = 4;
 /** An install implies these gates; an install error of their kind fails them instead. */
 const impliedGates: [LedgerGate, RegExp][] = [
   ['port_conflict_free', /EADDRINUSE/],
@@ -206,8 +208,9 @@ async function probe(file: PackageFile) {
 }
 
 async function confirmHostReady(appId: string): Promise<void> {
-  // A page that loads slowly on a busy machine answers the second time.
-  const problem = (await findPageProblem(appId)) && (await findPageProblem(appId));
+  let problem = await findPageProblem(appId);
+  for (let attempt = 2; problem && attempt <= READY_ATTEMPTS; attempt++)
+    problem = await findPageProblem(appId);
   if (!problem) return;
   throw new CliError(
     'E_HOST_READY',
