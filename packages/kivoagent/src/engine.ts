@@ -213,8 +213,8 @@ class Engine implements KivoAgentEngine {
       const answer = ended.finalText.replace(/<!--KIVOAGENT_FILE:(?:.*?-->)?/gs, ' ');
       const fileLimit = fileLimitOf(run);
       const finalText = [answer, ...files].filter(Boolean).join('\n');
-      const images = [...answer.matchAll(/!\[[^\]]*\]\(<?([^\s)>]+)/g)].map(([, url = '']) => url);
-      const harmlessImages = images.filter((url) => !known.addressCarries(url));
+      const urls = [...answer.matchAll(/\]\(<?(https?:[^\s)>]+)/g)].map(([, url = '']) => url);
+      const harmlessImages = urls.filter((url) => !known.addressCarries(url));
       emit({
         ...ended,
         finalText,
@@ -449,6 +449,12 @@ class Engine implements KivoAgentEngine {
     const sessionId = this.#sessions.activeId(appId);
     if (sessionId) await this.#endRunIn(appId, sessionId);
     this.#sessions.clear(appId);
+  }
+
+  async beginAnew(appId: string, sessionId: string): Promise<void> {
+    if (!this.#sessions.has(appId, sessionId)) return;
+    await this.#endRunIn(appId, sessionId);
+    await this.#sessions.beginAnew(appId, sessionId);
   }
 
   #runIn(appId: string, sessionId: string): LiveRun | undefined {

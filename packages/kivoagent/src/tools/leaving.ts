@@ -56,10 +56,19 @@ export async function askToBrowse(
 }
 
 /** What a script can send of itself: its texts and numbers, but not the names that it uses. */
-const dataIn = (script: string) =>
-  (script.match(/'(?:[^'\\]|\\.)*'|"(?:[^"\\]|\\.)*"|`(?:[^`\\]|\\.)*`|\w*\d{4}\w*/gs) ?? []).join(
-    ' ',
-  );
+function dataIn(script: string): string {
+  const data: string[] = script.match(/\d{4,}/g) ?? [];
+  let quote = '';
+  let text = '';
+  for (const char of script) {
+    if (!quote && /["'`]/.test(char)) quote = char;
+    else if (char === quote) {
+      data.push(text);
+      text = quote = '';
+    } else if (quote) text += char;
+  }
+  return [...data, text].join(' ');
+}
 
 function readable(address: string): string {
   try {

@@ -8,7 +8,7 @@ const senders =
   /^(curl|wget|scp|sftp|ftp|rsync|ssh|telnet|nc|ncat|netcat|socat|mail|mailx|sendmail|mutt|nslookup|dig|host|getent|ping|iwr|irm|invoke-(webrequest|restmethod)|send-mailmessage)$/;
 /** URLs, remote paths such as `ada@a.test:file`, and the network devices of bash. */
 const address =
-  /\b[a-z][a-z\d+.-]*:\/\/([^\s/'"`\\?#<>()]+)|\b[\w.-]+@([\w.-]+):|\/dev\/(?:tcp|udp)\/([^\s/]+)/gi;
+  /(?<=\b[a-z][a-z\d+.-]{0,20}:\/\/)([^\s/'"`\\?#<>()]+)|(?<=\w@)([\w.-]{1,250}):|\/dev\/(?:tcp|udp)\/([^\s/]+)/gi;
 /** XML documents name their vocabulary by such an address. */
 const vocabulary = 'www.w3.org';
 
