@@ -85,8 +85,12 @@ export function createPresses() {
 
   function describe(element: Element): Press {
     const form = formOf(element);
-    const isBeside = (field: Element) =>
-      !form || formOf(field) === form || field.getRootNode() !== document;
+    const isBeside = (field: Element) => {
+      const own = formOf(field);
+      // A form without a button is sent by one that stands elsewhere.
+      const isOpen = own && !form && !own.querySelector('button, [type=submit], [type=image]');
+      return own === form || isOpen || field.getRootNode() !== document;
+    };
     const fields = [...enteredIn].filter((field) => field.isConnected && isBeside(field));
     const join = (elements: Iterable<Element>) =>
       Array.from(elements, textOf).filter(Boolean).join('\n');
