@@ -82,7 +82,8 @@ export type StepErrorCode =
   | 'HIT_TEST_OCCLUDED'
   | 'POINTER_EVENTS_NONE'
   | 'TARGET_DISABLED'
-  | 'SELECTOR_AMBIGUOUS';
+  | 'SELECTOR_AMBIGUOUS'
+  | 'USER_TYPING';
 
 export interface HitTest {
   element: string;

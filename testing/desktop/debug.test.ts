@@ -217,6 +217,20 @@ test.each(['shown', 'hidden'])(
   },
 );
 
+test('the agent leaves an app to the user who types there', async () => {
+  const page = await open('app.local.shared', '<input id="mine"><input id="its">');
+  await page.locator('#mine').click();
+  const type = async (count: number) => {
+    for (let index = 0; index < count; index++) await desktop.frame.keyboard.press('x');
+  };
+  await type(1);
+  const step: SimulateStep = { type: 'type', target: { selector: '#its' }, value: 'done' };
+  const simulation = simulate('app.local.shared', [step]);
+  await type(50);
+  expect(errorsOf(await simulation)).toEqual([]);
+  expect(await page.evaluate('[mine.value, its.value]')).toEqual(['x'.repeat(51), 'done']);
+});
+
 test('a step says why it failed, and nothing pops up', async () => {
   const appId = 'app.local.faults';
   await open(

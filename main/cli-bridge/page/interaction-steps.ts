@@ -16,6 +16,7 @@ import type {
 } from '../../../contracts/cli-bridge/runtime.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { ownValue } from '../../../contracts/records.ts';
+import { inTypingPause } from '../../debug/simulate/user-typing.ts';
 import { clamp, optionalText } from '../http.ts';
 import type { ElementFacts, PageOperations } from './page-operations.ts';
 import type { FieldContent } from './page-scripts.ts';
@@ -52,7 +53,11 @@ export async function runStep(step: RawStep, context: StepContext): Promise<Step
   try {
     const run = ownValue<StepRunner>(runners, type);
     if (!run) throw new Error('unknown step type');
-    return { ok: true, type, ...(await run(step, context)) };
+    return {
+      ok: true,
+      type,
+      ...(await inTypingPause(context.page, async () => run(step, context))),
+    };
   } catch (error) {
     return { ok: false, type, selector: optionalText(step.selector), error: messageOf(error) };
   }

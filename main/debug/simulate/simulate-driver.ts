@@ -18,6 +18,7 @@ import { getOrCreateRunStore, newRunId } from '../runs.ts';
 import { InputDevice } from './input-device.ts';
 import { StepFailure } from './step-failure.ts';
 import { StepRunner } from './step-runner.ts';
+import { inTypingPause } from './user-typing.ts';
 
 const MAX_STEPS = 500;
 const DEFAULT_TIMEOUT_MS = 30_000;
@@ -132,7 +133,9 @@ class SimulateDriver {
     let failure: StepFailure | undefined;
     let pageErrors: string[] = [];
     try {
-      await this.#guardNavigation(() => runner.run(step));
+      await inTypingPause(this.#live.entry.page, () =>
+        this.#guardNavigation(() => runner.run(step)),
+      );
       pageErrors = await this.#readErrorsSince(startedAt);
     } catch (error) {
       failure = await this.#recoverFrom(error);

@@ -1,11 +1,39 @@
-// Whatever operates a page asks here before it sends real clicks and keys. They take the window's
-// keyboard, and would swallow what the user is typing elsewhere.
+// Whatever operates a page asks here first, since its clicks and keys would take the keyboard from the
+// user, who may be typing in that page or elsewhere.
+import { setTimeout as sleep } from 'node:timers/promises';
 import { callSource } from '@kivostrell/desktop-runtime';
 import type { Page } from '@kivostrell/desktop-runtime/interface';
 import { getDesktop } from '../../core/desktop.ts';
 import { within } from '../page/live-page.ts';
+import { StepFailure } from './step-failure.ts';
 
 const FOCUS_QUERY_TIMEOUT_MS = 300;
+const TYPING_PAUSE_MS = 2000;
+const MAX_WAIT_MS = 20_000;
+/** How late a page may report the agent's own keys. */
+const MAX_KEY_DELAY_MS = 100;
+
+const lastOperatedAt = new WeakMap<Page, number>();
+
+/** Runs a step of an agent in the page as soon as the user doesn't type there. */
+export async function inTypingPause<T>(page: Page, runStep: () => Promise<T>): Promise<T> {
+  const { typing } = getDesktop();
+  const isTyping = () =>
+    typing.page === page &&
+    typing.lastAt > (lastOperatedAt.get(page) ?? 0) + MAX_KEY_DELAY_MS &&
+    typing.lastAt > performance.now() - TYPING_PAUSE_MS;
+  const deadline = performance.now() + MAX_WAIT_MS;
+  while (isTyping()) {
+    if (performance.now() > deadline)
+      throw new StepFailure('USER_TYPING', 'The user is typing there', 'Try again later');
+    await sleep(100);
+  }
+  try {
+    return await runStep();
+  } finally {
+    lastOperatedAt.set(page, performance.now());
+  }
+}
 
 /**
  * Whether to imitate input with DOM events. A hidden page never gets the keyboard, since the user may
