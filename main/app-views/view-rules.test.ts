@@ -78,6 +78,23 @@ test("an app that opens links in a loop is cut off before it floods the user's b
   expect(openExternal).toHaveBeenCalledTimes(11);
 });
 
+test('the user is told of a link that no program opens, once at a time', async () => {
+  await useTemporaryUserData();
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const message = vi.fn(async () => ({ button: 0, isChecked: false }));
+  const openExternal = () => Promise.reject(new Error('OPEN_FAILED'));
+  setDesktop({ openExternal, dialogs: { message } } as unknown as Desktop);
+  onTestFinished(() => setDesktop(undefined));
+  for (let count = 0; count < 2; count++) openOutside('app.local.club', 'tel:+4912', 'link');
+  await vi.waitFor(() => expect(message).toHaveBeenCalled());
+  expect(message.mock.calls).toEqual([
+    [
+      { message: 'No program on this computer has opened this link', detail: 'tel:+4912' },
+      undefined,
+    ],
+  ]);
+});
+
 test('a frame is black below thirteen bright samples', () => {
   const frameWith = (samples: number) => new Uint8Array(64 * 64 * 4).fill(255, 0, samples * 64);
   expect([0, 12, 13].map((count) => isSparseBitmapBlack(frameWith(count)))).toEqual([
