@@ -211,6 +211,8 @@ test('a quit in the middle of a repair takes the update back', async () => {
   await expect.poll(() => turns.length).toBe(0);
   await desktop.close({ keepsHome: true });
   desktop = await openScriptedChat(model, desktop.home);
+  // Otherwise the next request that concerns the app goes on with the update.
+  await answerOffer('Start over');
   await expect.poll(() => readCopy('Tally')).toEqual(before);
 });
 
