@@ -16,16 +16,20 @@ type Files = Record<string, string | Uint8Array>;
 export const sha256 = (content: string | Uint8Array) =>
   createHash('sha256').update(content).digest('hex');
 
-/** The files of a valid package whose page reads "v" and its version, with their manifest. */
+/**
+ * The files of a valid package whose page reads "v" and its version, with their manifest. All versions of
+ * an id share a lineage.
+ */
 export function sampleFiles(manifest: Record<string, unknown> = {}, extra: Files = {}): Files {
-  const { version = '1.0.0' } = manifest;
+  const { version = '1.0.0', id = sampleAppId } = manifest;
   const files = { 'index.html': `v${version}`, ...extra };
   const entries = Object.entries(files).map(([path, content]) => ({
     path,
     sha256: sha256(content),
     size: Buffer.byteLength(content),
   }));
-  const base = { schema_version: 2, id: sampleAppId, name: 'Sample', entry: 'index.html' };
+  const meta = { dna_id: `family of ${id}` };
+  const base = { schema_version: 2, id, name: 'Sample', entry: 'index.html', meta };
   return { 'manifest.json': JSON.stringify({ ...base, version, entries, ...manifest }), ...files };
 }
 

@@ -326,7 +326,8 @@ describe('publishing', () => {
     expect(JSON.parse(readCopy('main')['manifest.json'] ?? '').version).toBe('1.0.1');
 
     // An agent rewrites the branch copy, and drops the lineage from its manifest.
-    const rewritten = sampleFiles({ capabilities: ['timer'] }, { 'index.html': 'x'.repeat(600) });
+    const manifest = { capabilities: ['timer'], meta: undefined };
+    const rewritten = sampleFiles(manifest, { 'index.html': 'x'.repeat(600) });
     writeFiles(resolveAppDir(appId, 'branch'), rewritten);
     success(await executeMerge(buildAppLayoutForBranchOps(appId)));
     const context = { hasDna: true, currentVersion: '1.1.0' };

@@ -140,25 +140,26 @@ test('an import and a delivery load the open app once, and take away nothing tha
 test('an import asks before it takes the place of another app or of changes', async () => {
   const { shell, frame } = desktop;
   const id = 'app.local.shared';
-  const packageOf = (name: string, version = '1.0.0') => zipOf(sampleFiles({ id, name, version }));
+  const packageBy = (dna_id: string, version = '1.0.0') =>
+    zipOf(sampleFiles({ id, name: 'My Diary', version, meta: { dna_id } }));
   const answer = (name: string) => frame.getByRole('button', { name, exact: true }).click();
   const row = (name: string) => shell.locator('[data-app]').filter({ hasText: name });
-  await install(packageOf('My Diary'));
+  await install(packageBy('me'));
   await row('My Diary').waitFor();
 
-  await pickFile(packageOf('Weather'));
+  await pickFile(packageBy('friend'));
   await shell.getByText('Your app “My Diary” has the same id.').waitFor();
   await checkScreen(desktop, 'import-preview');
   await button('Install').click();
   await frame.getByText('Is this the same app?').waitFor();
   await checkScreen(desktop, 'import-same-id');
   await answer('Install side by side');
-  await row('Weather').waitFor();
-  expect(await row('My Diary').count()).toBe(1);
+  await row('My Diary (from friend)').waitFor();
+  expect(await row('My Diary').count()).toBe(2);
 
   const page = join(containerOf(id), 'branch/index.html');
   writeFileSync(page, 'my own page');
-  const replace = () => install(packageOf('My Diary', '2.0.0'));
+  const replace = () => install(packageBy('me', '2.0.0'));
   await replace();
   await frame.getByText('Replace your changes?').waitFor();
   await checkScreen(desktop, 'import-replacement');
