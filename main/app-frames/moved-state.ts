@@ -21,6 +21,6 @@ export async function findKeptState(appId: string, url: string): Promise<PageSta
   if (!kept) return undefined;
   const state = fitState(kept, await readPageSource(appId));
   // Without the caret: a frame that takes the keyboard takes it from the shell.
-  const elements = state.elements.map((element) => ({ ...element, selection: undefined }));
-  return { ...state, url: url + routeOf(kept.address), elements };
+  const fields = state.fields.map((field) => ({ ...field, caret: undefined }));
+  return { ...state, url: url + routeOf(kept.address), fields };
 }

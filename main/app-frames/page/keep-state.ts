@@ -1,4 +1,4 @@
-import type { BridgeWorld, PageState } from '@kivostrell/desktop-runtime/interface';
+import type { BridgeWorld, PageState, UserState } from '@kivostrell/desktop-runtime/interface';
 
 export interface KeptByHost {
   /** From the app's last page. */
@@ -13,8 +13,7 @@ export interface KeptByHost {
  */
 export function keepState(
   bridge: BridgeWorld,
-  readState: () => PageState,
-  restoreState: (state: PageState) => void,
+  userState: UserState,
   { state, wasLost }: KeptByHost,
 ): void {
   const storageKey = 'kivo:page-state';
@@ -24,13 +23,13 @@ export function keepState(
   const own = JSON.parse(sessionStorage.getItem(storageKey) ?? '{}');
   sessionStorage.removeItem(storageKey);
   const kept = own.isReload ? own.state : (state ?? (wasLost && own.state));
-  if (kept) restoreState(kept);
+  if (kept) userState.restore(kept).then(() => userState.continueTyping(''));
 
   let reloadState: { isOfOlderPage: boolean } | undefined;
   const report = () => {
-    const now = readState();
+    const now = userState.read();
     // The next page must not take the keyboard from the shell.
-    if (!document.hasFocus()) for (const element of now.elements) delete element.selection;
+    if (!document.hasFocus()) for (const field of now.fields) delete field.caret;
     bridge.send('app-frame:keep-state', now);
     return now;
   };

@@ -1,5 +1,5 @@
 // Assembles the first script of a framed app page: the views' own bridge, over another transport.
-import { afterPage, readPageState, restorePageState } from '@kivostrell/desktop-runtime';
+import { afterPage, followUserState } from '@kivostrell/desktop-runtime';
 import { FRAME_HELLO } from '../../../contracts/app-bridge/frame-messages.ts';
 import { BRIDGE_INVOKE_TIMEOUT_MS } from '../../../contracts/app-bridge/timeouts.ts';
 import { buildAppBridge } from '../../app-bridge/page/script.ts';
@@ -29,7 +29,7 @@ export function buildFrameScripts(appId: string, shellOrigin: string, kept: Kept
 (${restoreFormEvents})(${afterPage});
 (${followVisibility})(bridge);
 (${keepField})();
-(${keepState})(bridge, ${readPageState}, ${restorePageState}, ${keptByHost});
+(${keepState})(bridge, (${followUserState})(), ${keptByHost});
 (${followHost})(${JSON.stringify(appId)}, ${applyThemeInPage}, ${applyLocaleInPage});
 ${buildAppBridge().source}
 })((${connectToShell})(${JSON.stringify(settings)}, ${afterPage}));`;

@@ -4,4 +4,4 @@ export { startDesktop } from './desktop.ts';
 export { StartFailure } from './failure.ts';
 export type * from './interface.ts';
 export { bridgeSource, callSource } from './messages/page-script.ts';
-export { readPageState, restorePageState } from './page-state.ts';
+export { followUserState } from './page-state.ts';

@@ -1,7 +1,7 @@
 // The public interface of the runtime. Nothing here depends on the browser behind it.
-import type { PageState } from './page-state.ts';
+import type { PageState, UserState } from './page-state.ts';
 
-export type { PageState };
+export type { PageState, UserState };
 
 export type Remove = () => void;
 

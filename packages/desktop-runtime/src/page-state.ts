@@ -1,209 +1,254 @@
-// What a page keeps when it reloads in another window. Both functions run in the page.
+// What the user has typed into a page, and how the page's next document gets it back.
 
-interface ElementState {
-  selector: string;
-  /** Of a field without an id. In another version of the page, its place may be another field's. */
-  attributes?: [name: string, value: string | null][];
+type FieldValue = string | boolean | string[];
+
+/** Tells a field from the others of a page, also in another version of the page. */
+type Description = Record<'tag' | 'id' | 'name' | 'label' | 'placeholder', string>;
+
+interface FieldState extends Description {
   /** A field's value, an editor's HTML, whether a box is checked, or a list's selected values. */
-  value?: string | boolean | string[];
-  /** Of the field that has the focus; null where a field has no selection. */
-  selection?: [start: number | null, end: number | null];
-  scroll?: [left: number, top: number];
+  value: FieldValue;
+  /** What it held before the user's first key. */
+  initial?: FieldValue | undefined;
+  /** If the field has the focus. The ends are null where a field has no selection. */
+  caret?: [start: number | null, end: number | null] | undefined;
+}
+
+interface ScrollState {
+  tag: string;
+  /** Its number among the elements with this tag. */
+  place: number;
+  left: number;
+  top: number;
 }
 
 export interface PageState {
   url: string;
   historyState: unknown;
   sessionStorage: [key: string, value: string][];
-  elements: ElementState[];
-  /**
-   * The page has changed since. Only text comes back, and only into fields that the new page leaves
-   * empty, so that its own values win.
-   */
+  /** Also those that the user has not touched, so that none takes another one's text. */
+  fields: FieldState[];
+  scrolled: ScrollState[];
+  /** The page has changed since. Only text comes back, and only where the new page has no other. */
   isOfOlderPage?: boolean;
-  /** `insertHeldText` follows, with what the user has typed since. */
-  hasHeldText?: boolean;
 }
 
-/** Runs in the page. False if it has no field that waits for it. */
-export function insertHeldText(text: string): boolean {
-  return !dispatchEvent(new CustomEvent('kivo:held-text', { detail: text, cancelable: true }));
+export interface UserState {
+  read(): PageState;
+  /** Call it before the page's own scripts run. Settles once the user can go on typing. */
+  restore(state: PageState): Promise<void>;
+  /**
+   * Inserts what the user has typed before the page had the keyboard. Until then, the page keeps the keys
+   * that it gets itself, which come later. False if there is no field to insert it into.
+   */
+  continueTyping(text: string): boolean;
 }
 
-/** Runs in the page. True while its fields don't have their earlier text yet. */
-export function isRestoring(): boolean {
-  return !dispatchEvent(new Event('kivo:is-restoring', { cancelable: true }));
-}
+/** Runs in the page, before the page's own scripts. */
+export function followUserState(): UserState {
+  const initialValues = new WeakMap<Element, FieldValue>();
+  /** Fields of the previous document that this one doesn't have yet. */
+  let missing: FieldState[] = [];
+  let continueTyping = (_text: string) => false;
 
-export function readPageState(): PageState {
-  const selectorOf = (element: Element): string => {
-    if (element.id) return `#${CSS.escape(element.id)}`;
-    const parent = element.parentElement;
-    if (!parent) return ':root';
-    const position = [...parent.children].indexOf(element) + 1;
-    return `${selectorOf(parent)} > ${CSS.escape(element.localName)}:nth-child(${position})`;
+  const isEditor = (element: Element) => element.matches('[contenteditable]');
+  const listFields = () =>
+    [
+      ...document.querySelectorAll<HTMLInputElement>(
+        'input, textarea, select, [contenteditable]:read-write',
+      ),
+    ].filter(({ type }) => !['file', 'hidden', 'button', 'submit', 'reset'].includes(type));
+  const readValue = (field: HTMLInputElement | HTMLSelectElement): FieldValue => {
+    if (isEditor(field)) return field.innerHTML;
+    if (field instanceof HTMLSelectElement)
+      return [...field.selectedOptions].map((one) => one.value);
+    return ['checkbox', 'radio'].includes(field.type) ? field.checked : field.value;
   };
-  const readValue = (element: Element): ElementState['value'] => {
-    if (element instanceof HTMLSelectElement) {
-      return [...element.selectedOptions].map(({ value }) => value);
-    }
-    if (element instanceof HTMLTextAreaElement) return element.value;
-    if (element.matches('[contenteditable]:read-write')) return element.innerHTML;
-    if (!(element instanceof HTMLInputElement)) return undefined;
-    if (['file', 'hidden', 'button', 'submit', 'reset'].includes(element.type)) return undefined;
-    return ['checkbox', 'radio'].includes(element.type) ? element.checked : element.value;
+  const caretOf = (field: HTMLInputElement): FieldState['caret'] => {
+    if (field !== document.activeElement) return undefined;
+    const selection = getSelection();
+    if (!isEditor(field) || !selection?.focusNode)
+      return [field.selectionStart, field.selectionEnd];
+    const range = document.createRange();
+    range.selectNodeContents(field);
+    range.setEnd(selection.focusNode, selection.focusOffset);
+    const { length } = range.toString();
+    return [length, length];
   };
-  const readSelection = (element: Element): ElementState['selection'] => {
-    const { selectionStart = null, selectionEnd = null } = element as HTMLInputElement;
-    return [selectionStart, selectionEnd];
-  };
-  const elements = [...document.querySelectorAll('*')].flatMap((element): ElementState[] => {
-    const value = readValue(element);
-    const { scrollLeft, scrollTop } = element;
-    const isScrolled = scrollLeft !== 0 || scrollTop !== 0;
-    if (value === undefined && !isScrolled) return [];
-    const names =
-      value === undefined || element.id ? [] : ['type', 'name', 'placeholder', 'aria-label'];
-    return [
-      {
-        selector: selectorOf(element),
-        attributes: names.map((name) => [name, element.getAttribute(name)]),
-        value,
-        selection: element === document.activeElement ? readSelection(element) : undefined,
-        scroll: isScrolled ? [scrollLeft, scrollTop] : undefined,
-      },
-    ];
+  const describe = (field: HTMLInputElement): Description => ({
+    tag: field.type === 'password' ? 'password' : field.localName,
+    id: field.id,
+    name: field.name ?? '',
+    label: (field.ariaLabel ?? field.labels?.[0]?.textContent ?? '').trim(),
+    placeholder: field.placeholder ?? '',
   });
-  return {
+
+  const isSame = (a: Description, b: Description) =>
+    a.tag === b.tag &&
+    (a.id
+      ? a.id === b.id
+      : `${[a.name, a.label, a.placeholder]}` === `${[b.name, b.label, b.placeholder]}`);
+  const agree = (a: Description, b: Description, ...keys: (keyof Description)[]) =>
+    keys.every((key) => !a[key] || !b[key] || a[key] === b[key]);
+  /** Another version of the page may reword a field's hint, or wrap it in a label. */
+  const isAlike = (a: Description, b: Description) => agree(a, b, 'tag', 'id', 'name', 'label');
+  const isPossible = (a: Description, b: Description) => agree(a, b, 'tag', 'id', 'name');
+
+  const noteChange = (field: HTMLInputElement) => {
+    if (!initialValues.has(field)) initialValues.set(field, readValue(field));
+  };
+  const noteInput = ({ isTrusted, target }: Event) =>
+    isTrusted && noteChange(target as HTMLInputElement);
+  addEventListener('beforeinput', noteInput, { capture: true, passive: true });
+
+  const read = (): PageState => ({
     url: location.href,
     historyState: history.state,
     // Pages with an opaque origin have no storage.
     sessionStorage: origin === 'null' ? [] : Object.entries(sessionStorage),
-    elements,
-  };
-}
+    fields: listFields()
+      .map((field): FieldState => {
+        const [value, initial] = [readValue(field), initialValues.get(field)];
+        return { ...describe(field), value, initial, caret: caretOf(field) };
+      })
+      .concat(missing),
+    scrolled: [...document.querySelectorAll('*')].flatMap((element) => {
+      const { localName: tag, scrollLeft: left, scrollTop: top } = element;
+      if (left === 0 && top === 0) return [];
+      return { tag, place: [...document.querySelectorAll(tag)].indexOf(element), left, top };
+    }),
+  });
 
-/** Runs before the page's own scripts. */
-export function restorePageState(state: PageState): void {
-  const withoutRoute = (url: string) => url.replace(/[?#].*/, '');
-  if (withoutRoute(location.href) !== withoutRoute(state.url)) return;
-  // Pages read their route as they start.
-  if (location.href !== state.url) history.replaceState(null, '', state.url);
-  for (const [key, value] of state.sessionStorage) sessionStorage.setItem(key, value);
-  if (state.historyState !== null) history.replaceState(state.historyState, '');
-
-  const editedFields = new Set<EventTarget | null>();
-  const restoreValue = (element: Element, value: ElementState['value']) => {
-    const field = element as HTMLInputElement;
-    const isEditor = element.matches('[contenteditable]');
-    const present = isEditor ? element.textContent : field.value;
-    if (state.isOfOlderPage && (typeof value !== 'string' || present)) return;
+  const setValue = (field: HTMLInputElement, value: FieldValue) => {
     if (typeof value === 'boolean') {
       // Frameworks listen for clicks on boxes. A radio button is cleared by its checked sibling.
       if (field.checked !== value && (value || field.type === 'checkbox')) field.click();
       return;
     }
-    const options = element instanceof HTMLSelectElement ? [...element.options] : [];
-    const snapshot = () =>
-      JSON.stringify([field.value ?? field.innerHTML, options.map(({ selected }) => selected)]);
-    const before = snapshot();
-    // Frameworks replace the property of a single field, to tell the user's changes from their own.
-    const { set } = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value') ?? {};
-    if (isEditor) element.innerHTML = String(value);
-    else if (typeof value === 'string') set?.call(field, value);
-    else for (const option of options) option.selected = value?.includes(option.value) ?? false;
-    if (snapshot() === before) return;
+    if (`${readValue(field)}` === `${value}`) return;
+    if (isEditor(field)) field.innerHTML = `${value}`;
+    else if (field instanceof HTMLSelectElement) {
+      for (const option of field.options) option.selected = value.includes(option.value);
+    } else {
+      // Frameworks replace the property of a single field, to tell the user's changes from their own.
+      const { set } = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value') ?? {};
+      set?.call(field, value);
+    }
     for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));
   };
-  /** What the user types before the field is back, and has its earlier text. */
-  let earlyText = '';
-  let heldText = state.hasHeldText ? undefined : '';
-  let isFieldBack = false;
-  const keepEarlyKey = (event: KeyboardEvent) => {
-    const { key, isTrusted, ctrlKey, metaKey } = event;
-    const isInField = document.activeElement && document.activeElement !== document.body;
-    const isReady = isInField && heldText !== undefined;
-    if (!isTrusted || isReady || key.length !== 1 || ctrlKey || metaKey) return;
-    earlyText += key;
-    event.preventDefault();
-  };
-  const takeHeldText = (event: Event) => {
-    event.preventDefault();
-    heldText = (event as CustomEvent<string>).detail;
-    insertEarlyText();
-    if (pending.length === 0) finish();
-  };
-  const stopKeepingKeys = () => {
-    removeEventListener('keydown', keepEarlyKey, { capture: true });
-    removeEventListener('kivo:held-text', takeHeldText);
-  };
-  const insertEarlyText = () => {
-    if (!isFieldBack || heldText === undefined) return;
-    stopKeepingKeys();
-    const text = heldText + earlyText;
-    heldText = earlyText = '';
-    if (text) document.execCommand('insertText', false, text);
-  };
-  if (state.elements.some(({ selection }) => selection)) {
-    addEventListener('keydown', keepEarlyKey, { capture: true });
-    addEventListener('kivo:held-text', takeHeldText);
-  }
-  const restoreSelection = (element: Element, [start, end]: [number | null, number | null]) => {
-    const field = element as HTMLInputElement;
-    // The new page may have focused another one.
-    if (document.activeElement === document.body || document.activeElement === field) {
-      field.focus({ preventScroll: true });
-      if (start !== null) field.setSelectionRange(start, end);
+  const setCaret = (field: HTMLInputElement, [start, end]: [number | null, number | null]) => {
+    field.focus({ preventScroll: true });
+    if (start === null) return;
+    if (!isEditor(field)) return field.setSelectionRange(start, end);
+    const selection = getSelection();
+    const texts = document.createTreeWalker(field, NodeFilter.SHOW_TEXT);
+    let left = start;
+    while (texts.nextNode()) {
+      const { length } = texts.currentNode as Text;
+      if (left < length) return selection?.collapse(texts.currentNode, left);
+      left -= length;
     }
-    isFieldBack = true;
-    insertEarlyText();
-  };
-  /** False while the element is missing or still too small to scroll that far. */
-  const restore = (saved: ElementState): boolean => {
-    const element = document.querySelector(saved.selector);
-    if (!element) return false;
-    const isOther = saved.attributes?.some(([name, text]) => element.getAttribute(name) !== text);
-    if (state.isOfOlderPage && isOther) return false;
-    if (saved.value !== undefined && !editedFields.has(element)) restoreValue(element, saved.value);
-    saved.value = undefined;
-    if (saved.selection) restoreSelection(element, saved.selection);
-    saved.selection = undefined;
-    if (!saved.scroll) return true;
-    const [left, top] = saved.scroll;
-    element.scrollTo({ left, top, behavior: 'instant' });
-    return Math.abs(element.scrollLeft - left) < 1 && Math.abs(element.scrollTop - top) < 1;
+    selection?.selectAllChildren(field);
+    selection?.collapseToEnd();
   };
 
-  const confirm = (event: Event) => event.preventDefault();
-  addEventListener('kivo:is-restoring', confirm);
-  const finish = () => {
-    stopKeepingKeys();
-    removeEventListener('kivo:is-restoring', confirm);
-  };
-  // Apps often render after the load event, so retry for a while.
-  let pending = state.elements;
-  let attemptsLeft = 50;
-  const attempt = () => {
-    pending = pending.filter((saved) => !restore(saved));
-    const isDone = pending.length === 0 && heldText !== undefined;
-    if (!isDone && --attemptsLeft > 0) return void setTimeout(attempt, 100);
-    heldText ??= '';
-    insertEarlyText();
-    finish();
-  };
-  addEventListener('load', () => setTimeout(attempt));
-  // What the user does meanwhile wins, but must not cost the text of the other fields.
-  const noteEdit = ({ isTrusted, target }: Event) => {
-    if (isTrusted) editedFields.add(target);
-  };
-  addEventListener('input', noteEdit, { capture: true });
-  const forget = (what: 'scroll' | 'selection') => () => {
-    for (const saved of state.elements) saved[what] = undefined;
-  };
-  const options = { capture: true, once: true, passive: true };
-  addEventListener('pointerdown', forget('selection'), options);
-  addEventListener('pointerdown', stopKeepingKeys, options);
-  for (const type of ['pointerdown', 'keydown', 'wheel']) {
-    addEventListener(type, forget('scroll'), options);
+  function restore(state: PageState): Promise<void> {
+    const withoutRoute = (url: string) => url.replace(/[?#].*/, '');
+    if (withoutRoute(location.href) !== withoutRoute(state.url)) return Promise.resolve();
+    // Pages read their route as they start.
+    if (location.href !== state.url) history.replaceState(null, '', state.url);
+    for (const [key, value] of state.sessionStorage) sessionStorage.setItem(key, value);
+    if (state.historyState !== null) history.replaceState(state.historyState, '');
+
+    missing = state.fields;
+    let { scrolled } = state;
+    const own = missing.findLast(({ caret }) => caret);
+    /** The field in which the user types. */
+    let ownField: HTMLInputElement | undefined;
+    let hasUserLeft = false;
+    const found = new Set<Element>();
+
+    const fill = (field: HTMLInputElement, { value, initial }: FieldState) => {
+      // What the user changes meanwhile wins.
+      if (initialValues.has(field)) return;
+      const present = readValue(field);
+      if (initial !== undefined) initialValues.set(field, present);
+      // An app may have stored a part of what was typed.
+      const isOwn = initial !== undefined && `${value}`.startsWith(`${present}`);
+      const isExpected = typeof value === 'string' && (!present || present === initial || isOwn);
+      if (isExpected || !state.isOfOlderPage) setValue(field, value);
+    };
+    const findFields = (isMatch: typeof isSame) => {
+      const free = listFields().filter((field) => !found.has(field));
+      const descriptions = free.map(describe);
+      missing = missing.filter((saved) => {
+        const index = descriptions.findIndex((one) => isMatch(saved, one));
+        const [field] = index < 0 ? [] : free.splice(index, 1);
+        if (!field) return true;
+        descriptions.splice(index, 1);
+        found.add(field);
+        fill(field, saved);
+        if (saved === own) ownField = field;
+        return false;
+      });
+    };
+    const scroll = ({ tag, place, left, top }: ScrollState) => {
+      const element = document.querySelectorAll(tag)[place];
+      element?.scrollTo({ left, top, behavior: 'instant' });
+      // It may still be too small to scroll that far.
+      return Math.hypot((element?.scrollLeft ?? 0) - left, (element?.scrollTop ?? 0) - top) < 1;
+    };
+    const noteUser = ({ type, key }: Partial<KeyboardEvent>) => {
+      scrolled = [];
+      hasUserLeft ||= type === 'pointerdown' || key === 'Tab' || key === 'Enter';
+    };
+    for (const type of ['pointerdown', 'keydown', 'wheel'])
+      addEventListener(type, noteUser, { capture: true, passive: true });
+
+    let earlyText = '';
+    const keepKey = (event: KeyboardEvent) => {
+      const { key, isTrusted, ctrlKey, metaKey } = event;
+      if (!isTrusted || hasUserLeft || key.length !== 1 || ctrlKey || metaKey) return;
+      earlyText += key;
+      event.preventDefault();
+    };
+    if (own) addEventListener('keydown', keepKey, { capture: true });
+    const keepCaret = () => {
+      if (!hasUserLeft) ownField?.focus({ preventScroll: true });
+    };
+    continueTyping = (text) => {
+      continueTyping = () => false;
+      removeEventListener('keydown', keepKey, { capture: true });
+      const userField = hasUserLeft && (document.activeElement as HTMLElement);
+      if (ownField && own?.caret) setCaret(ownField, own.caret);
+      if (ownField) noteChange(ownField);
+      if (text + earlyText) document.execCommand('insertText', false, text + earlyText);
+      if (userField) userField.focus();
+      // The page may focus another field once it has its data.
+      addEventListener('focusin', keepCaret, { once: true });
+      setTimeout(() => removeEventListener('focusin', keepCaret), 1000);
+      return own !== undefined;
+    };
+
+    const { promise, resolve } = Promise.withResolvers<void>();
+    // Apps often render after the load event.
+    const attempt = (attemptsLeft: number, lastCount?: number) => {
+      findFields(isSame);
+      const { length: count } = listFields();
+      // While fields are still being added, one could take the text of another.
+      if (count === lastCount && !hasUserLeft) {
+        findFields(isAlike);
+        // The last one must be the same, under another label.
+        if (missing.length === 1 && count === found.size + 1) findFields(isPossible);
+      }
+      scrolled = scrolled.filter((one) => !scroll(one));
+      if (attemptsLeft === 0) missing = scrolled = [];
+      if (!own || !missing.includes(own)) resolve();
+      if (missing.length + scrolled.length > 0) setTimeout(attempt, 100, attemptsLeft - 1, count);
+    };
+    addEventListener('load', () => setTimeout(attempt, 0, 50));
+    return promise;
   }
+
+  return { read, restore, continueTyping: (text) => continueTyping(text) };
 }

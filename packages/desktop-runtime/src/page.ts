@@ -1,5 +1,4 @@
 import { randomBytes } from 'node:crypto';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { domainOf, toOwnAddress } from './addresses.ts';
 import type { Params, ProtocolSession } from './browser/protocol.ts';
 import { capturePage } from './capture.ts';
@@ -31,7 +30,7 @@ import type {
 import { Listeners } from './listeners.ts';
 import { type FrameNotice, type FrameOwner, PageFrame } from './messages/frames.ts';
 import { BINDING, installScripts } from './messages/install-scripts.ts';
-import { callSource, pageScripts } from './messages/page-script.ts';
+import { pageScripts } from './messages/page-script.ts';
 import { TopFrame } from './messages/top-frame.ts';
 import { DebuggerAttachment } from './page-debugger.ts';
 import { PageDialogs } from './page-dialogs.ts';
@@ -41,20 +40,15 @@ import { PageKeys } from './page-keys.ts';
 import { PageLoads } from './page-loads.ts';
 import { ServiceWorkerRemoval, watchNetwork } from './page-network.ts';
 import { findProcessId } from './page-process.ts';
+import { isCharacter, PageReplacement } from './page-replacement.ts';
 import { PageRequests } from './page-requests.ts';
-import {
-  insertHeldText,
-  isRestoring,
-  type PageState,
-  readPageState,
-  restorePageState,
-} from './page-state.ts';
+import type { PageState } from './page-state.ts';
 import { readMediaDevices } from './permissions.ts';
 import { PopupGestures } from './popup-gestures.ts';
 import { readMemory } from './processes.ts';
 import type { PartitionSession } from './session.ts';
 import { toInputCommands } from './synthetic-input.ts';
-import { withTimeout } from './timeout.ts';
+import { ANSWER_TIMEOUT_MS, waitForAnswer } from './timeout.ts';
 import type { TypingWatch } from './typing-watch.ts';
 
 /** What all pages share. */
@@ -89,11 +83,6 @@ let lastPageId = 0;
 
 /** How long a crashed compositor may take to reload and restart its pages. */
 const RENEWAL_MS = 3000;
-const ANSWER_TIMEOUT_MS = 2000;
-/** How long a page that has loaded takes to get its earlier state back. */
-const RESTORE_MS = 1000;
-/** A page that takes longer to load gets its keys as they are pressed. */
-const MAX_HOLD_MS = 10_000;
 /** A busy machine can take many seconds to start a page's process. */
 const BLANK_START_TIMEOUT_MS = 30_000;
 
@@ -133,6 +122,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   /** For a popup: the page that the browser has created, until it has its element. */
   #popup: AdoptedPopup | undefined;
   #loads: PageLoads;
+  #replacement: PageReplacement;
   #frames = new Set<PageFrame>();
   #top: TopFrame | undefined;
   #frameIds = new Set<string>();
@@ -141,11 +131,6 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #current: ProtocolSession | undefined;
   /** What the page's next element loads first. */
   #requestedUrl = 'about:blank';
-  /** State from an earlier document, until the page has loaded with it. */
-  #unrestoredState: PageState | undefined;
-  /** Set while what the user types is kept for the next document. */
-  #stopHolding: (() => void) | undefined;
-  #keysPassedOn: Promise<void> | undefined;
   /** A page must not pass for the program itself, nor a frame for the app around it. */
   #dialogs = new PageDialogs(
     (frameUrl) => this.#siteOf(frameUrl) || this.#siteOf(this.url),
@@ -172,6 +157,12 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     );
     this.#requests = new PageRequests(host.schemes, session);
     this.#loads = new PageLoads(this, this.#requests, host.schemes);
+    this.#replacement = new PageReplacement({
+      id: this.id,
+      isFocusElsewhere: () => host.isFocusElsewhere(this),
+      takeKeyboard: () => this.#keepKeyboard(),
+      typeKey: (key) => this.#typeKey(key),
+    });
     host.pagesByToken.set(this.token, this);
     session.pages.add(this);
   }
@@ -201,11 +192,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   /** Creates the page's element in a window and starts loading. */
-  async begin(
-    compositor: Compositor,
-    getPlacement: () => Placement,
-    state?: PageState,
-  ): Promise<void> {
+  async begin(compositor: Compositor, getPlacement: () => Placement): Promise<void> {
     if (this.isDestroyed) return;
     this.#compositor = compositor;
     const offRenewed = compositor.on('renewed', () => this.#restart(compositor, getPlacement));
@@ -214,7 +201,6 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       offRenewed();
       offClosed();
     };
-    this.#unrestoredState = state ?? this.#unrestoredState;
     const expected = this.#protocol;
     const started = Promise.withResolvers<void>();
     this.#onStarted = started.resolve;
@@ -236,7 +222,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
         compositor.run({ do: 'remove-view', id: this.id });
         return;
       }
-      if (this.#unrestoredState) this.#restore(protocol, this.#unrestoredState);
+      this.#replacement.watch(protocol, compositor, popup !== undefined);
       this.#dialogs.watch(protocol, compositor, this.id, () => getPlacement().state === 'shown');
       this.#install(protocol, popup !== undefined);
       this.#current = protocol;
@@ -282,91 +268,27 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     this.#leaveWindow?.();
     this.moved = this.moved.then(async () => {
       const state = await this.readState();
-      if (!this.isDestroyed) this.#restart(compositor, getPlacement, state);
+      if (this.isDestroyed) return;
+      if (state) this.restoreState(state);
+      this.#restart(compositor, getPlacement);
     });
   }
 
   async readState(): Promise<PageState | undefined> {
-    const unrestored = this.#unrestoredState;
-    // With an open dialog, the page could not tell whether it has its state.
-    if (this.#current && !this.#loads.isLoading) await this.#endDialogs();
-    // A copy: the document that is left must not forget the state of the next one.
-    if (unrestored && (await this.#isRestoring())) return { ...unrestored };
-    if (!this.#current) return undefined;
-    const state = this.run<PageState>(callSource(readPageState));
-    // A hung or crashed page moves without its state.
-    return waitForAnswer(state);
+    // With an open dialog, the page could not tell its state.
+    if (this.#current && !this.isLoading) await this.#endDialogs();
+    return this.#replacement.read(this.isLoading || !this.#current);
   }
 
-  async #isRestoring(): Promise<boolean> {
-    if (this.#loads.isLoading || !this.#current) return true;
-    return (await waitForAnswer(this.run<boolean>(callSource(isRestoring)))) !== false;
-  }
-
-  async holdKeys(): Promise<void> {
-    const compositor = this.#compositor;
-    // The page may have been replaced just now, and not have all that was typed meanwhile.
-    await this.#keysPassedOn;
-    for (let attemptsLeft = 20; attemptsLeft > 0 && this.#unrestoredState; attemptsLeft--) {
-      if (!(await this.#isRestoring())) break;
-      await sleep(50);
-    }
-    // In the other window, the new page would take the keyboard from the user.
-    if (this.#host.isFocusElsewhere(this)) return;
-    if (!(await compositor?.runAndWait({ do: 'hold-keys', id: this.id }))) return;
-    // The page may be replaced once more before it has loaded.
-    this.#stopHolding?.();
-    const passOn = () => {
-      this.#stopHolding?.();
-      this.#keysPassedOn = this.#passOnKeys(compositor as Compositor).catch(() => {});
-    };
-    const timer = setTimeout(passOn, MAX_HOLD_MS).unref();
-    const off = this.#current?.on('Page.loadEventFired', passOn);
-    this.#stopHolding = () => {
-      clearTimeout(timer);
-      off?.();
-      this.#stopHolding = undefined;
-    };
-  }
-
-  async #passOnKeys(compositor: Compositor): Promise<void> {
-    const { id } = this;
-    // Not if the user has gone elsewhere meanwhile.
-    const isHeld = await compositor.runAndWait({ do: 'is-held', id });
-    if (isHeld && !this.#host.isFocusElsewhere(this)) await waitForAnswer(this.#keepKeyboard());
-    const held = await compositor.runAndWait<StrayKey[]>({ do: 'take-held-keys', id });
-    const keys = isHeld ? held : [];
-    const end = keys.findIndex((key) => !isCharacter(key));
-    const text = keys.slice(0, end < 0 ? undefined : end).map(({ key }) => key);
-    const insertion = this.run<boolean>(callSource(insertHeldText, text.join('')));
-    const isTaken = await insertion.catch(() => false);
-    for (const key of keys.slice(isTaken ? text.length : 0)) this.#typeKey(key);
+  holdKeys(): Promise<void> {
+    return this.#replacement.hold();
   }
 
   restoreState(state: PageState): void {
-    this.#unrestoredState = state;
-    if (this.#current) this.#restore(this.#current, state);
+    this.#replacement.restore(state);
   }
 
-  #restore(protocol: ProtocolSession, state: PageState): void {
-    const kept = { ...state, hasHeldText: this.#stopHolding !== undefined };
-    const source = `if (window === top) ${callSource(restorePageState, kept)}`;
-    const added = protocol
-      .send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: 'restore' })
-      .catch(() => undefined);
-    // Only for the first load: a later reload must not bring the old state back.
-    const off = protocol.on('Page.loadEventFired', async () => {
-      if (this.url === 'about:blank') return;
-      off();
-      // Until then, the fields are still empty.
-      setTimeout(() => {
-        if (this.#unrestoredState === state) this.#unrestoredState = undefined;
-      }, RESTORE_MS).unref();
-      protocol.post('Page.removeScriptToEvaluateOnNewDocument', await added);
-    });
-  }
-
-  #restart(compositor: Compositor, getPlacement: () => Placement, state?: PageState): void {
+  #restart(compositor: Compositor, getPlacement: () => Placement): void {
     this.#removeElement();
     this.#current = undefined;
     const previous = this.#protocol;
@@ -378,7 +300,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     if (this.url && !this.#loads.isExpected) this.#requestedUrl = this.url;
     // The new element starts blank, before it reports its navigation.
     if (this.#requestedUrl !== 'about:blank') this.#loads.isLoading = true;
-    this.begin(compositor, getPlacement, state);
+    this.begin(compositor, getPlacement);
   }
 
   #removeElement(): void {
@@ -882,16 +804,6 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #assertAlive(): void {
     if (this.isDestroyed) throw new Error('PAGE_GONE: the page is gone');
   }
-}
-
-const isCharacter = ({ key, modifiers }: StrayKey) => key.length === 1 && (modifiers & 7) === 0;
-
-/** Undefined if the page fails to answer in time. */
-function waitForAnswer<T>(
-  answer: Promise<T>,
-  timeoutMs = ANSWER_TIMEOUT_MS,
-): Promise<T | undefined> {
-  return withTimeout(answer, timeoutMs, 'no answer').catch(() => undefined);
 }
 
 /** Creates a frame from a handshake message; undefined if its token belongs to no page. */

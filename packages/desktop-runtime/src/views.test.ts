@@ -16,6 +16,7 @@ import {
   type DesktopWindow,
   type Page,
   type PageEvents,
+  type PageState,
   startDesktop,
   type View,
 } from './index.ts';
@@ -658,6 +659,36 @@ test('a view keeps its state in another window, and outlives that window once re
   await page.run("sessionStorage.note = 'newer'");
   await page.reload();
   expect(await page.run('atStart[0]')).toBe('newer');
+});
+
+test('text comes back into its field in another version of the page, also without an id', async () => {
+  let html = `<input><input placeholder="Title"><input value="Untitled"><textarea>Dear</textarea>
+    <p contenteditable>Hello</p><input name="fax"><input aria-label="City">`;
+  const session = desktop.session('versions');
+  const headers = { 'content-type': 'text/html' };
+  session.handleScheme('kivostrell', () => new Response(html, { headers }));
+  const view = desktop.createView({ session });
+  views.push(view);
+  window.addView(view);
+  view.setBounds(BOUNDS);
+  const { page } = view;
+  await page.load('kivostrell://apps/a/');
+  const fields = "[...document.querySelectorAll('input, textarea, [contenteditable]')]";
+  const read = () => page.run<string[]>(`${fields}.map((one) => one.value ?? one.innerText)`);
+  for (let index = 0; index < 7; index++) {
+    await page.run(`${fields}[${index}].focus()`);
+    await page.withFocus(() => page.insertText('x'));
+  }
+  const typed = await read();
+  expect(typed.join().match(/x/g)).toHaveLength(7);
+
+  const state = (await page.readState()) as PageState;
+  html = `<h2>New</h2><div><input></div><input placeholder="Your title"><input value="Untitled">
+    <label>Note <textarea>Dear</textarea></label><p contenteditable>Hello</p><input name="phone">
+    <input aria-label="City" value="Rome">`;
+  page.restoreState({ ...state, isOfOlderPage: true });
+  await page.load('kivostrell://apps/a/');
+  await expect.poll(read).toEqual([...typed.slice(0, 5), '', 'Rome']);
 });
 
 test('a hidden window loads its page, and opens in the requested state when shown', async () => {

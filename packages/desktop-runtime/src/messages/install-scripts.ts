@@ -2,7 +2,8 @@ import type { ProtocolSession } from '../browser/protocol.ts';
 import type { PageFrame } from './frames.ts';
 import type { PageScripts } from './page-script.ts';
 
-const WORLD = 'bridge';
+/** Its scripts share the document with the page's own, but no variables. */
+export const SCRIPT_WORLD = 'bridge';
 /** The debugger binding used by pages that cannot open a socket. */
 export const BINDING = 'tellDesktop';
 
@@ -62,12 +63,12 @@ export function installScripts(
   protocol.post('Inspector.enable');
   protocol.post('Page.enable');
   protocol.post('Runtime.enable');
-  protocol.post('Runtime.addBinding', { name: BINDING, executionContextName: WORLD });
+  protocol.post('Runtime.addBinding', { name: BINDING, executionContextName: SCRIPT_WORLD });
   const runImmediately = host.isRunning;
   protocol.post('Page.addScriptToEvaluateOnNewDocument', { source: scripts.page, runImmediately });
   protocol.post('Page.addScriptToEvaluateOnNewDocument', {
     source: scripts.bridge,
-    worldName: WORLD,
+    worldName: SCRIPT_WORLD,
     runImmediately,
   });
   protocol.post('Runtime.runIfWaitingForDebugger');

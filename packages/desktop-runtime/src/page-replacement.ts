@@ -1,0 +1,150 @@
+import type { ProtocolSession } from './browser/protocol.ts';
+import type { StrayKey } from './compositor/commands.ts';
+import type { Compositor } from './compositor/compositor.ts';
+import { SCRIPT_WORLD } from './messages/install-scripts.ts';
+import { followUserState, type PageState } from './page-state.ts';
+import { waitForAnswer } from './timeout.ts';
+
+interface ReplacedPage {
+  readonly id: number;
+  /** The user works in another window. */
+  isFocusElsewhere(): boolean;
+  takeKeyboard(): Promise<unknown>;
+  typeKey(key: StrayKey): void;
+}
+
+type Phase =
+  | { kind: 'idle' }
+  /** What the user types waits in the window for the page's next document. */
+  | { kind: 'holding' }
+  /** The next document gets this state, and then the keys that wait. */
+  | { kind: 'restoring'; state: PageState };
+
+/** If the next document takes longer to load, it gets the keys all the same. */
+const MAX_PHASE_MS = 30_000;
+
+/** A page looks for its fields for five seconds. */
+const RESTORE_MS = 6000;
+
+/** Carries what the user types, and has typed, from one document of a page to the next. */
+export class PageReplacement {
+  readonly #page: ReplacedPage;
+  #protocol: ProtocolSession | undefined;
+  #compositor: Compositor | undefined;
+  #phase: Phase = { kind: 'idle' };
+  #hasNewDocument = false;
+  #idle = Promise.withResolvers<void>();
+  #timer: NodeJS.Timeout | undefined;
+  #removeScript = async () => {};
+
+  constructor(page: ReplacedPage) {
+    this.#page = page;
+    this.#idle.resolve();
+  }
+
+  /** Call it while the page of a new element still waits for its scripts. */
+  watch(protocol: ProtocolSession, compositor: Compositor, isRunning: boolean): void {
+    this.#protocol = protocol;
+    this.#compositor = compositor;
+    const source = `if (window === top) globalThis.userState = (${followUserState})()`;
+    const script = { source, worldName: SCRIPT_WORLD, runImmediately: isRunning };
+    protocol.post('Page.addScriptToEvaluateOnNewDocument', script);
+    if (this.#phase.kind === 'restoring') this.restore(this.#phase.state);
+    protocol.on('Page.frameNavigated', ({ frame }) => {
+      if (!frame.parentId && frame.url !== 'about:blank') this.#hasNewDocument = true;
+    });
+    protocol.on('Page.loadEventFired', () => {
+      if (this.#hasNewDocument) void this.#finish();
+    });
+  }
+
+  /** What the user types from here on waits for the next document. */
+  async hold(): Promise<void> {
+    // The page may have been replaced just now, and not have all that was typed meanwhile.
+    if (this.#phase.kind === 'restoring') await waitForAnswer(this.#idle.promise, RESTORE_MS);
+    // In the other window, the new page would take the keyboard from the user.
+    if (this.#page.isFocusElsewhere()) return;
+    const command = { do: 'hold-keys', id: this.#page.id } as const;
+    if (await this.#compositor?.runAndWait(command)) this.#enter({ kind: 'holding' });
+  }
+
+  /** The state of a page that has none yet is that of its last document. */
+  async read(isLoading: boolean): Promise<PageState | undefined> {
+    if (this.#phase.kind === 'restoring' && isLoading) return this.#phase.state;
+    // A hung or crashed page is replaced without its state.
+    return waitForAnswer(this.#call<PageState>('read()'));
+  }
+
+  /** The next document gets this state, if it has the same address. */
+  restore(state: PageState): void {
+    this.#enter({ kind: 'restoring', state });
+    const protocol = this.#protocol;
+    const source = `if (window === top) userState.restored = userState.restore(${JSON.stringify(state)})`;
+    const script = { source, worldName: SCRIPT_WORLD };
+    const added = protocol
+      ?.send('Page.addScriptToEvaluateOnNewDocument', script)
+      .catch(() => undefined);
+    this.#removeScript = async () => {
+      protocol?.post('Page.removeScriptToEvaluateOnNewDocument', await added);
+    };
+  }
+
+  #enter(phase: Phase): void {
+    clearTimeout(this.#timer);
+    // A later reload must not bring the old state back.
+    void this.#removeScript();
+    this.#removeScript = async () => {};
+    this.#hasNewDocument = false;
+    if (this.#phase.kind === 'idle') this.#idle = Promise.withResolvers();
+    if (phase.kind === 'idle') this.#idle.resolve();
+    else this.#timer = setTimeout(() => void this.#finish(), MAX_PHASE_MS).unref();
+    this.#phase = phase;
+  }
+
+  async #finish(): Promise<void> {
+    const phase = this.#phase;
+    if (phase.kind === 'idle') return;
+    this.#hasNewDocument = false;
+    clearTimeout(this.#timer);
+    await waitForAnswer(this.#call('restored'), RESTORE_MS);
+    // The page may be replaced once more before it has loaded.
+    if (phase !== this.#phase) return;
+    await this.#passOnKeys().catch(() => {});
+    if (phase === this.#phase) this.#enter({ kind: 'idle' });
+  }
+
+  async #passOnKeys(): Promise<void> {
+    const { id } = this.#page;
+    const compositor = this.#compositor;
+    // Not if the user has gone elsewhere meanwhile.
+    const isHeld = await compositor?.runAndWait({ do: 'is-held', id });
+    const isWanted = isHeld && !this.#page.isFocusElsewhere();
+    if (isWanted) await waitForAnswer(this.#page.takeKeyboard());
+    const held = await compositor?.runAndWait<StrayKey[]>({ do: 'take-held-keys', id });
+    const keys = isHeld && held ? held : [];
+    const end = keys.findIndex((key) => !isCharacter(key));
+    const text = keys
+      .slice(0, end < 0 ? undefined : end)
+      .map(({ key }) => key)
+      .join('');
+    const isTaken = await this.#call(`continueTyping(${JSON.stringify(text)})`).catch(() => false);
+    for (const key of keys.slice(isTaken ? text.length : 0)) this.#page.typeKey(key);
+  }
+
+  async #call<T>(member: string): Promise<T | undefined> {
+    const protocol = this.#protocol;
+    if (!protocol) return undefined;
+    const frame = { frameId: protocol.targetId, worldName: SCRIPT_WORLD };
+    const { executionContextId: contextId } = await protocol.send(
+      'Page.createIsolatedWorld',
+      frame,
+    );
+    const expression = `globalThis.userState?.${member}`;
+    const options = { contextId, awaitPromise: true, returnByValue: true };
+    return (await protocol.send('Runtime.evaluate', { expression, ...options })).result.value;
+  }
+}
+
+/** Text, and no shortcut. */
+export const isCharacter = ({ key, modifiers }: StrayKey) =>
+  key.length === 1 && (modifiers & 7) === 0;
