@@ -81,10 +81,10 @@ export const events: Record<string, Event> = {
   // Before the import, after which the marketplace's version would be an app of its own.
   updated: {
     run: installRelease,
-    async pause({ user: { desktop } }) {
+    async pause({ user }) {
       // If the app has changes that aren't merged, a notice says that they are kept.
-      const notice = desktop.frame.getByRole('dialog');
-      if (await eventually(() => notice.isVisible(), Boolean, 3000)) await desktop.press('Escape');
+      const notice = user.desktop.frame.getByRole('dialog');
+      if (await eventually(() => notice.isVisible(), Boolean, 3000)) await user.dismiss(notice);
     },
   },
   imported: {
@@ -191,8 +191,7 @@ export const events: Record<string, Event> = {
 
 async function decline(user: RestlessUser, question: Locator): Promise<void> {
   await question.waitFor();
-  await user.desktop.press('Escape');
-  await question.waitFor({ state: 'detached' });
+  await user.dismiss(question);
 }
 
 /** The marketplace's next version of the app, or the first one. */

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual as same } from 'node:util';
+import { FIELDS } from './sample-page.ts';
 import { eventually, type RestlessUser } from './user.ts';
 
 /** Returns what is wrong. */
@@ -13,7 +14,7 @@ export const keepsEntries: Rule = async (user) => {
     // The user may have just closed it.
     if ((await user.shownAppId()) !== id) return undefined;
     const frame = user.desktop.appFrame(id);
-    const memo = await frame?.locator('#memo').inputValue({ timeout: 1000 });
+    const memo = await frame?.locator(FIELDS.memo).inputValue({ timeout: 1000 });
     return { ...(await frame?.evaluate<Stores>('readAll()')), memo };
   };
   const wanted = { database: app.saved, storage: app.saved, memo: app.memo };

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { callBridge } from '../../../contracts/cli-bridge/client.ts';
 import { sampleFiles, zipOf } from '../../../testing/sample-package.ts';
 import { installApp } from '../../../testing/tool-servers.ts';
-import { samplePage } from '../sample-page.ts';
+import { FIELDS, samplePage } from '../sample-page.ts';
 import { CAPABILITIES, eventually, has, type RestlessUser } from '../user.ts';
 
 export async function openApp({ desktop, chance, apps, row }: RestlessUser) {
@@ -12,17 +12,17 @@ export async function openApp({ desktop, chance, apps, row }: RestlessUser) {
 
 export async function typeMemo(user: RestlessUser) {
   const { app, frame } = await user.enterApp();
-  await user.desktop.click(frame.locator('#memo'));
+  await user.desktop.click(frame.locator(FIELDS.memo));
   await user.desktop.press('ctrl+End');
   const text = user.word('t');
   app.memo += text;
-  await user.desktop.type(text);
+  await user.typeWithPause(text);
 }
 
 export async function addEntry(user: RestlessUser) {
   const { app, frame } = await user.enterApp();
   const text = user.word('e');
-  await user.write(frame.locator('#entry'), text);
+  await user.write(frame.locator(FIELDS.entry), text);
   app.saved.push(text);
   if (user.chance.pick('enter', 'button') === 'enter') await user.desktop.press('Return');
   else await user.desktop.click(frame.locator('#add'));
@@ -32,7 +32,7 @@ export async function addInDialog(user: RestlessUser) {
   const { app, frame } = await user.enterApp();
   // A merge that the user has just asked for may close it again.
   do await user.desktop.click(frame.locator('#open'));
-  while (!(await eventually(() => frame.locator('#answer').isVisible(), Boolean, 10_000)));
+  while (!(await eventually(() => frame.locator(FIELDS.answer).isVisible(), Boolean, 10_000)));
   const text = user.word('d');
   app.saved.push(text);
   await user.desktop.type(text);
@@ -61,7 +61,7 @@ export async function letAgentClick(user: RestlessUser) {
   await callBridge('interact', {
     appId,
     discoveryPath: join(user.home, 'user-data/cli-bridge.json'),
-    input: { steps: [{ type: 'click', selector: '#memo' }], includeSnapshot: false },
+    input: { steps: [{ type: 'click', selector: FIELDS.memo }], includeSnapshot: false },
   });
 }
 

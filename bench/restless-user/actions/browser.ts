@@ -19,5 +19,5 @@ export async function writeInBrowser(user: RestlessUser) {
   await desktop.press('ctrl+End');
   const text = user.word('b');
   user.form += text;
-  await desktop.type(text, 300);
+  await user.typeWithPause(text);
 }

@@ -11,8 +11,7 @@ export async function typeDraft(user: RestlessUser) {
   await user.desktop.press('ctrl+End');
   const text = user.word('c');
   user.conversation.draft += text;
-  // Slowly, since something may arrive meanwhile.
-  await user.desktop.type(text, 300);
+  await user.typeWithPause(text);
 }
 
 export async function send(user: RestlessUser) {
