@@ -6,9 +6,9 @@ import { handOverFile } from './hand-over-file.ts';
 
 test('a letter is written anew only for the same conversation, and never over what the user has changed', async () => {
   const folder = await useTemporaryUserData();
-  const downloads = join(folder, 'Downloads');
-  vi.stubEnv('XDG_DOWNLOAD_DIR', downloads);
-  mkdirSync(downloads);
+  const documents = join(folder, 'Documents');
+  vi.stubEnv('XDG_DOCUMENTS_DIR', documents);
+  mkdirSync(documents);
   const original = join(folder, 'Letter.txt');
   const write = async (text: string, conversation: string) => {
     writeFileSync(original, text);
@@ -19,7 +19,7 @@ test('a letter is written anew only for the same conversation, and never over wh
   await write('Dear Mr Huber', 'two');
   writeFileSync(first, 'Dear Ms Novak! By hand.');
   await write('Dear Ms Novak, again', 'one');
-  const texts = readdirSync(downloads).map((name) => readFileSync(join(downloads, name), 'utf8'));
+  const texts = readdirSync(documents).map((name) => readFileSync(join(documents, name), 'utf8'));
   expect(texts.toSorted()).toEqual([
     'Dear Mr Huber',
     'Dear Ms Novak! By hand.',

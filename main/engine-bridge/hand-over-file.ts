@@ -4,8 +4,8 @@ import { createHash } from 'node:crypto';
 import { constants, mkdirSync } from 'node:fs';
 import { copyFile, readFile, rename } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { findUserFolder } from '@kivostrell/node-kit/user-folders';
 import { resolveCollisionFreePath } from '../app-views/downloads.ts';
-import { getDownloadsFolder } from '../core/downloads-folder.ts';
 
 /** The copies, by conversation and original, and what they held. */
 const handedOver = new Map<string, { path: string; hash: string }>();
@@ -26,7 +26,8 @@ export async function handOverFile(filePath: string, sessionId: string): Promise
 }
 
 async function addCopy(filePath: string): Promise<string> {
-  const folder = getDownloadsFolder();
+  // Not the downloads, which count as texts by others once the agent reads them again.
+  const folder = findUserFolder('documents');
   mkdirSync(folder, { recursive: true });
   const path = resolveCollisionFreePath(folder, basename(filePath));
   await copyFile(filePath, path, constants.COPYFILE_EXCL);

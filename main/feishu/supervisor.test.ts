@@ -42,7 +42,13 @@ beforeEach(async () => {
 
 function createSupervisor(): FeishuSupervisor {
   const created = new FeishuSupervisor({
-    getBridgeContext: () => ({ engine: { run }, kivoAppId: 'id', appDir: '', workspaceDir: '' }),
+    getBridgeContext: () => ({
+      engine: { run },
+      kivoAppId: 'id',
+      appDir: '',
+      workspaceDir: '',
+      stopsRun: () => false,
+    }),
     onStatus: ({ state }) => states.push(state),
     onEvent: (event) => events.push(event),
     onRuntimeChanged: () => {},

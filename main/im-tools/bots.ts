@@ -2,6 +2,7 @@
 import { messageOf } from '../../contracts/message-of.ts';
 import { createTranslator, defineTexts } from '../../contracts/texts/translator.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
+import { getRunDir } from '../engine-bridge/engine-folders.ts';
 import { createActiveFeishuClient } from '../feishu/current-bot.ts';
 import { findFeishuSupervisor } from '../feishu/entry.ts';
 import { listChats } from '../feishu/lark/chats.ts';
@@ -49,6 +50,7 @@ export const bots: MainChatImToolDeps = {
     const sent = await createMessage(createActiveFeishuClient(), post).catch(failAs('sendMessage'));
     return { ok: true, chat_id: sent.chatId || chatId, message_id: sent.messageId };
   },
+  findFolder: (platform) => getRunDir(`desktop:${platform}`),
   async findChatName(platform, chatId) {
     const locale = await readMainWindowLocale();
     const t = createTranslator({ chat: texts }, () => locale);

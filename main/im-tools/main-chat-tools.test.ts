@@ -19,6 +19,7 @@ const routerWith = (...connected: string[]) =>
     sendWechatMessage: echo,
     sendFeishuMessage: echo,
     listFeishuChats: echo,
+    findFolder: (name) => `/bots/${name}`,
     findChatName: async () => 'Team',
   });
 

@@ -25,6 +25,8 @@ export interface MainChatImToolDeps {
   sendWechatMessage(to: { chatId: string; text: string; contextToken: Optional }): Promise<unknown>;
   sendFeishuMessage(to: { chatId: string; text: string; threadId: Optional }): Promise<unknown>;
   listFeishuChats(page: { pageSize: number; pageToken: Optional }): Promise<unknown>;
+  /** Where the agent keeps what it makes in the bot's chats. */
+  findFolder(platform: MainChatImPlatform): string;
   /** As the user knows it: a group's name, or who writes there. */
   findChatName(platform: MainChatImPlatform, chatId: string): Promise<string>;
 }
@@ -105,7 +107,7 @@ export function createMainChatImToolRouter(deps: MainChatImToolDeps): ToolRouter
     listTools: (context) =>
       (isMainChat(context) ? TOOLS : []).flatMap((tool) => {
         const platforms = connected(tool.platforms);
-        return platforms.length > 0 ? [define(tool, platforms)] : [];
+        return platforms.length > 0 ? [define(tool, platforms, deps)] : [];
       }),
     invokeTool: (context) =>
       toToolResult(() => {
@@ -136,16 +138,25 @@ export const toToolResult = (run: () => unknown): Promise<ToolResult> =>
     (error) => ({ content: messageOf(error), isError: true }),
   );
 
-function define(tool: ImTool, platforms: MainChatImPlatform[]): LLMToolDefinition {
+function define(
+  tool: ImTool,
+  platforms: MainChatImPlatform[],
+  { findFolder }: MainChatImToolDeps,
+): LLMToolDefinition {
   const labels = platforms.map((platform) => LABELS[platform]).join('、');
   const description = `目标渠道。当前请求允许：${labels}。`;
   const properties: Arguments = { platform: { type: 'string', enum: platforms, description } };
   for (const [name, [type, text]] of Object.entries(tool.properties)) {
     properties[name] = { type, description: text };
   }
+  const folders = platforms.map((platform) => `${LABELS[platform]} ${findFolder(platform)}`);
+  const place =
+    tool.name === 'im_read_recent_messages'
+      ? `机器人在会话中生成的文件位于：${folders.join('、')}。`
+      : '';
   return {
     name: tool.name,
-    description: `${tool.description}支持：${labels}。`,
+    description: `${tool.description}支持：${labels}。${place}`,
     inputSchema: { type: 'object', properties, required: ['platform', ...(tool.required ?? [])] },
   };
 }

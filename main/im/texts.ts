@@ -5,6 +5,14 @@ import { readMainWindowLocale } from '../core/page-locale.ts';
 const im = defineTexts({
   working: { en: 'Working…', zh: '处理中…' },
   cancelled: { en: 'Cancelled', zh: '已取消' },
+  newConversation: {
+    en: 'A new conversation begins here. I no longer know what was said before.',
+    zh: '新对话从这里开始，之前的内容我不再记得。',
+  },
+  sayYes: {
+    en: '(Reply “yes” to allow exactly this, once. Any other message allows nothing.)',
+    zh: '（回复「可以」即允许这一次；其他任何消息都不算允许。）',
+  },
   seeAttachment: { en: '(see the attachment)', zh: '（见附件）' },
   fileNotSent: { en: '[File not sent: {name}]', zh: '[文件发送失败: {name}]' },
   fileWithheld: {

@@ -25,6 +25,8 @@ const MAX_OUTAGE_DELAY_MS = 60_000;
 const MAX_ATTEMPTS = 1440;
 /** Nobody expects a bot to write hours after it was switched off. */
 const MAX_ATTEMPTS_WHEN_OFF = 4;
+/** The service may just be busy. */
+const MAX_REFUSALS = 4;
 
 const MEDIA_KINDS = {
   image: { mediaType: wire.WECHAT_MEDIA_IMAGE, type: wire.WECHAT_ITEM_IMAGE },
@@ -110,15 +112,19 @@ async function sendItem(recipient: Recipient, item: object): Promise<void> {
     item_list: [item],
     ...(contextToken && { context_token: contextToken }),
   };
+  let refusals = 0;
   for (let attempt = 1; ; attempt++) {
     try {
       await wire.apiPostJson(runtime, 'sendmessage', { msg });
       return;
     } catch (error) {
-      // Anything else may have arrived, and the chat would get it twice.
-      const canRetry = outlivesOutages && wire.isUnreachable(error);
       const isOff = readWechatConfig()?.enabled === false;
-      if (!canRetry || attempt >= (isOff ? MAX_ATTEMPTS_WHEN_OFF : MAX_ATTEMPTS)) throw error;
+      let maxAttempts = 0;
+      // Anything else may have arrived, and the chat would get it twice.
+      if (wire.isUnreachable(error)) maxAttempts = isOff ? MAX_ATTEMPTS_WHEN_OFF : MAX_ATTEMPTS;
+      if (error instanceof wire.RefusedError && ++refusals < MAX_REFUSALS)
+        maxAttempts = MAX_ATTEMPTS;
+      if (!outlivesOutages || attempt >= maxAttempts) throw error;
     }
     const delayMs = OUTAGE_DELAYS_MS[attempt - 1] ?? MAX_OUTAGE_DELAY_MS;
     await sleep(delayMs, undefined, { ref: false });

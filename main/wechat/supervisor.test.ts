@@ -60,7 +60,13 @@ beforeEach(async () => {
   vi.stubEnv('HOME', folder);
   wechat = await useWechat();
   [states, runs, release, idleTimeoutMs] = [[], [], Promise.withResolvers(), 600_000];
-  const context = { engine: { run }, kivoAppId: 'id', appDir: '', workspaceDir: '' };
+  const context = {
+    engine: { run },
+    kivoAppId: 'id',
+    appDir: '',
+    workspaceDir: '',
+    stopsRun: () => false,
+  };
   supervisor = new WechatSupervisor({
     getBridgeContext: () => ({ ...context, idleTimeoutMs }),
     onStatus: ({ state }) => states.push(state),
@@ -128,13 +134,13 @@ test('after a crash, the chat learns once that its message was cancelled', async
   }
 });
 
-test('a failure, an empty answer and a silent run are all reported in the chat', async () => {
+test('an answer is sent again to a busy service, and failures, empty answers and silent runs are reported', async () => {
   await logIn();
   wechat.fail('sendmessage');
-  for (const text of ['unsent', 'throw', 'refuse', '<!--KIVOAGENT_FILE:{}-->'])
+  for (const text of ['sent twice', 'throw', 'refuse', '<!--KIVOAGENT_FILE:{}-->'])
     wechat.deliver(text);
   wechat.deliver('replaced engine');
-  const replies = ['[error] system busy', '[error] no model', 'refuse\n\n[error] bad key\nFix it'];
+  const replies = ['sent twice', '[error] no model', 'refuse\n\n[error] bad key\nFix it'];
   await untilShown(...replies, '(empty answer)', 'Cancelled');
   idleTimeoutMs = 20;
   expect(supervisor.start()).toMatchObject({ skipped: 'already-running' });

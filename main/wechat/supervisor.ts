@@ -19,7 +19,7 @@ import {
 } from './config.ts';
 import { pollLoop, type WechatInboundMessage } from './inbound.ts';
 import { WechatMessageQueue } from './message-queue.ts';
-import { runAgent, type WechatBridgeContext } from './run-agent.ts';
+import { getWechatSessionId, runAgent, type WechatBridgeContext } from './run-agent.ts';
 import { sendWechatReply, sendWechatText } from './sender.ts';
 import { LoginExpiredError } from './wire.ts';
 
@@ -179,6 +179,7 @@ export class WechatSupervisor {
   #receive(session: Session, message: WechatInboundMessage): void {
     if (session !== this.#session) return void sayCancelled(session, message);
     remember(session.recentMessages, message);
+    if (session.context.stopsRun(getWechatSessionId(message.ctx), message.userText)) return;
     session.openMessages.add(message);
     this.#unanswered.add(message.ctx);
     this.#queue.enqueue(message, this.#work.signal).finally(() => {

@@ -1,8 +1,8 @@
-import { Button } from '@kivostrell/ui';
 import { useEffect, useState } from 'react';
 import type { DamagedFile } from '../../contracts/ipc/shell-window.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { useT } from '../store/translate.ts';
+import { NoticeBar } from './NoticeBar.tsx';
 
 const textKeys = {
   missing: 'shell.fileMissing',
@@ -37,10 +37,7 @@ export function DamagedFilesNotice() {
   }
 
   return (
-    <div
-      role="alert"
-      className="flex items-center gap-4 border-b border-line bg-raised px-6 py-3 text-sm"
-    >
+    <NoticeBar action={t('shell.acknowledge')} onAction={dismiss}>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long list must scroll by keyboard */}
       <ul tabIndex={0} className="max-h-40 min-w-0 flex-1 select-text space-y-2 overflow-y-auto">
         {files.map((file) => (
@@ -49,7 +46,6 @@ export function DamagedFilesNotice() {
           </li>
         ))}
       </ul>
-      <Button onClick={dismiss}>{t('shell.acknowledge')}</Button>
-    </div>
+    </NoticeBar>
   );
 }

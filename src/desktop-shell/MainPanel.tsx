@@ -9,6 +9,7 @@ import { ChatView } from './chat/ChatView.tsx';
 import { focusComposer, isComposerFocused } from './chat/composer/focus.ts';
 import { DamagedFilesNotice } from './DamagedFilesNotice.tsx';
 import { ErrorBoundary } from './ErrorBoundary.tsx';
+import { ExpiredLoginNotice } from './im/ExpiredLoginNotice.tsx';
 import { AgentWorkspace } from './main-panel/AgentWorkspace.tsx';
 import { CorruptedAppPane } from './main-panel/CorruptedAppPane.tsx';
 import { type CenterView, useCenterView } from './main-panel/center-view.ts';
@@ -40,6 +41,7 @@ export function MainPanel({ inlineApps }: MainPanelProps) {
   return (
     <main className="flex min-h-0 min-w-0 flex-1 flex-col">
       <DamagedFilesNotice />
+      <ExpiredLoginNotice />
       <div className="relative flex min-h-0 flex-1 flex-col">
         <MainChat isShown={view.kind === 'chat'} />
         <Suspense>

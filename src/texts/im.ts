@@ -17,6 +17,11 @@ export const imTexts = defineTexts({
   statusSuspended: { en: 'Suspended', zh: '已暂停' },
   statusStopped: { en: 'Stopped', zh: '已停止' },
   statusError: { en: 'Error: {error}', zh: '错误: {error}' },
+  loginExpiredNotice: {
+    en: 'The login of the WeChat bot has expired, so messages from your phone get no answer. Scan the QR code again in the settings.',
+    zh: '微信机器人的登录已过期，手机发来的消息得不到回复。请在设置中重新扫码。',
+  },
+  openSettings: { en: 'Settings', zh: '设置' },
   loginExpired: {
     en: 'wechat session expired, please scan QR again',
     zh: '微信登录已过期，请重新扫码',

@@ -15,6 +15,8 @@ export interface FeishuBridgeConfig {
   /** The open id of the only user who may run the agent. Never rejects. */
   resolveOwner(): Promise<string | undefined>;
   getInstructions?(): string | undefined;
+  /** Ends the session's run if the message only says "stop". It then gets no answer of its own. */
+  stopsRun(sessionId: string, message: string): boolean;
   /** The language of the notices. Never rejects. */
   readLocale(): Promise<'en' | 'zh'>;
 }
@@ -76,7 +78,9 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
 
     // A message that has to wait gets its placeholder at once.
     const card = isFromOwner(request).then((isAdmitted) =>
-      isAdmitted ? cardChannel.postPlaceholder(request.ctx) : undefined,
+      isAdmitted && !config.stopsRun(sessionId, request.userText)
+        ? cardChannel.postPlaceholder(request.ctx)
+        : undefined,
     );
     const run = Promise.all([card, queues.get(sessionId)]).then(async ([cardId]) =>
       cardId ? { cardId, answer: await runAgent(request, sessionId, cardId) } : undefined,

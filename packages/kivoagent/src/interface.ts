@@ -618,6 +618,8 @@ export interface KivoAgentEngine {
   deleteSession(appId: string, sessionId: string): Promise<void>;
   /** Deletes the active session's messages. */
   clearSession(appId: string): Promise<void>;
+  /** The model sees nothing of the session's earlier messages any more. The log keeps them. */
+  beginAnew(appId: string, sessionId: string): Promise<void>;
   injectSyntheticToolTurn(
     ownerAppId: string,
     sessionId: string,

@@ -22,6 +22,9 @@ export async function systemInstructions(
   const parts = [systemPrompt ?? defaultPrompt];
   if (op === 'app-chat') {
     parts.push(`You are speaking inside the app ${appId}.`);
+  } else if (request.askAtDesktop) {
+    // The run of a messenger, which cannot change apps.
+    parts.push(`Your folder is ${appDir}.`);
   } else {
     const skill = namedSkill(request) ?? skillOfOp[op];
     parts.push(

@@ -205,6 +205,14 @@ export class SessionStore {
     return stored;
   }
 
+  async beginAnew(appId: string, sessionId: string): Promise<void> {
+    await this.replaceContext(appId, sessionId, []);
+    this.#changeEntry(appId, sessionId, (entry) => {
+      entry.heldText = [];
+      entry.isOpen = false;
+    });
+  }
+
   #logPath(appId: string, sessionId: string) {
     return join(this.#logDir(appId), `${safeName(sessionId)}.jsonl`);
   }

@@ -227,6 +227,12 @@ async function writable(path: string, call: ToolCall) {
   if (!app?.relativePath) {
     return failed(`${path} lies neither in your folder nor in an app. Write it by a command.`);
   }
+  // It would lie in the messenger's own folder, where no app is ever looked for.
+  if (call.request.askAtDesktop && /^apps\//.test(app.relativePath)) {
+    return failed(
+      'Not written: apps can only be made and changed at the desktop. Send the user to the main chat there.',
+    );
+  }
   return { app, absolutePath, broker };
 }
 
