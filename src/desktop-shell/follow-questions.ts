@@ -9,7 +9,7 @@ import { showChat } from './sessions/change-session.ts';
 export function followQuestions(): void {
   const api = desktopAPI();
   let isOnScreen = false;
-  /** F6 has led to a chat that wasn't shown: the question is about to appear, or the user is in it. */
+  /** F6 has led the user to a chat that wasn't shown. */
   let hasOpenedChat = false;
   let isReported = false;
   const report = () => {
@@ -22,13 +22,12 @@ export function followQuestions(): void {
     onChange(hasQuestions) {
       isOnScreen = hasQuestions;
       report();
-      if (hasQuestions && hasOpenedChat) enterQuestion();
     },
     onEntered: () => api?.enterQuestion?.(),
-    onLeft() {
-      // The page that the user came from is out of sight now.
-      if (hasOpenedChat) setTimeout(focusComposer);
-      else api?.leaveQuestion?.();
+    onLeft(isFromOtherPage) {
+      // After F6 has opened the chat, the page that the user came from is out of sight.
+      if (isFromOtherPage && !hasOpenedChat) api?.leaveQuestion?.();
+      else setTimeout(focusComposer);
       hasOpenedChat = false;
     },
   });
@@ -37,5 +36,10 @@ export function followQuestions(): void {
     if (enterQuestion()) return;
     hasOpenedChat = true;
     showChat();
+    const enterOnceShown = (framesLeft: number) => {
+      if (!enterQuestion() && framesLeft > 0)
+        requestAnimationFrame(() => enterOnceShown(framesLeft - 1));
+    };
+    enterOnceShown(60);
   });
 }

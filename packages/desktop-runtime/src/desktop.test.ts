@@ -2,7 +2,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Browser, Page as TestPage } from 'playwright-core';
+import type { Browser, Locator, Page as TestPage } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { connectBrowser } from '../../../testing/connect-browser.ts';
 import {
@@ -239,6 +239,12 @@ test('a menu is chosen with the keyboard, a message box answered with the pointe
   expect(await answer).toEqual({ button: 1, isChecked: true });
 });
 
+/** Nobody has clicked for the dialog, so the key leads into it: to the list, or the name of a new file. */
+async function enterDialog(control: Locator): Promise<void> {
+  const isThere = () => control.evaluate((element) => element === document.activeElement);
+  await expect.poll(() => surface().keyboard.press('F6').then(isThere)).toBe(true);
+}
+
 test('file dialogs show what fits, and a script can answer in their place', async () => {
   const filters = [{ name: 'Pictures', extensions: ['png'] }];
   const opened = desktop.dialogs.open({ defaultPath: files, filters, acceptLabel: 'Use it' });
@@ -258,13 +264,14 @@ test('file dialogs show what fits, and a script can answer in their place', asyn
 
   const all = desktop.dialogs.open({ defaultPath: files, kind: 'files' });
   await rows.getByText('a.txt').waitFor();
-  await surface().keyboard.press('F6');
+  await enterDialog(surface().getByRole('listbox'));
   await surface().keyboard.press('Control+a');
   await surface().keyboard.press('Enter');
   expect(await all).toEqual([join(files, 'a.txt'), join(files, 'b.png')]);
 
   const saved = desktop.dialogs.save({ defaultPath: join(files, 'a.txt') });
-  await surface().getByLabel('File name').press('Enter');
+  await enterDialog(surface().getByLabel('File name'));
+  await surface().keyboard.press('Enter');
   await surface().getByRole('button', { name: 'Replace' }).click();
   expect(await saved).toBe(join(files, 'a.txt'));
 
@@ -308,7 +315,8 @@ test('typing in the list finds the name that begins so', async () => {
   for (const name of ['notes.txt', 'nut.txt', 'tea.txt']) writeFileSync(join(files, name), '');
   const opened = desktop.dialogs.open({ defaultPath: files });
   await surface().getByRole('option').getByText('nut.txt').waitFor();
-  await surface().getByRole('listbox').pressSequentially('nut');
+  await enterDialog(surface().getByRole('listbox'));
+  await surface().keyboard.type('nut');
   await surface().keyboard.press('Enter');
   expect(await opened).toEqual([join(files, 'nut.txt')]);
 });

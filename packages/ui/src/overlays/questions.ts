@@ -5,9 +5,10 @@
 interface QuestionWatcher {
   /** Whether a question is on the screen. */
   onChange(hasQuestions: boolean): void;
-  /** The user has come from another page, which gets the keyboard back with `onLeft`. */
+  /** The user has come from another page. */
   onEntered(): void;
-  onLeft(): void;
+  /** The user was in a question that has closed, and nothing of this page gets the focus back. */
+  onLeft(isFromOtherPage: boolean): void;
 }
 
 /** Asks a frame to focus the field that had the focus last. */
@@ -48,7 +49,7 @@ function publish(next: readonly HTMLElement[]): void {
 
 /** Focuses the latest question: its chosen option, or else its first control. False if there is none. */
 export function enterQuestion(): boolean {
-  const question = questions.at(-1);
+  const question = questions.findLast((one) => one.checkVisibility({ visibilityProperty: true }));
   const controls = 'button:enabled, input:enabled, textarea:enabled, select:enabled';
   const control =
     question?.querySelector<HTMLElement>('input:checked') ??
@@ -84,7 +85,8 @@ export function trackQuestion(question: HTMLElement | null): (() => void) | unde
     question.removeEventListener('focusin', noteOrigin);
     publish(others());
     if (!question.contains(document.activeElement)) return;
-    if (isFromElsewhere) return watcher?.onLeft();
+    const canReturn = previous?.checkVisibility({ visibilityProperty: true });
+    if (isFromElsewhere || !canReturn) return watcher?.onLeft(isFromElsewhere);
     previous?.focus();
     // The browser has made the frame forget which of its fields the user was in.
     if (previous === lastFrame) lastFrame?.contentWindow?.postMessage(RETURN_FOCUS, '*');
