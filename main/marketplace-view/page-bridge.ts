@@ -4,7 +4,6 @@
 import { callSource } from '@kivostrell/desktop-runtime';
 import type { Bridge, BridgeWorld } from '@kivostrell/desktop-runtime/interface';
 import type { MarketplacePageCalls } from '../../contracts/ipc/marketplace-view.ts';
-import { toEngineLocale } from '../../contracts/locales.ts';
 import { MARKETPLACE_INSTALL_PROGRESS_EVENT } from '../../contracts/marketplace/records.ts';
 import {
   MARKETPLACE_BRIDGE_CAPABILITIES,
@@ -78,7 +77,7 @@ function relayHostState({ isDark, locale }: Partial<MarketplaceHostState>): void
     post(['kivo:theme', ...names], { theme });
   }
   if (locale !== undefined) {
-    const pageLocale = toEngineLocale(locale);
+    const pageLocale = locale === 'zh' ? 'zh-CN' : 'en';
     const names = ['kivostrell:locale', 'system.localeChanged', 'localeChanged'];
     attempt(() => root.setAttribute('lang', pageLocale));
     attempt(() => localStorage.setItem('kivostrell-marketplace-locale', locale));
