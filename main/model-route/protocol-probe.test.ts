@@ -1,7 +1,11 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
-import { invalidKeyReason, type ProbeCheckRequest } from '../../contracts/ipc/model-route.ts';
+import {
+  balanceReason,
+  invalidKeyReason,
+  type ProbeCheckRequest,
+} from '../../contracts/ipc/model-route.ts';
 import { startModelServer } from '../../testing/model-server.ts';
 import { type Caller, dispatchCall } from '../ipc/registry.ts';
 import { registerProtocolProbeIPC } from './protocol-probe.ts';
@@ -63,7 +67,9 @@ test('a failed chat is explained, and no result contains the key', async () => {
   const cases: [status: number, body: string, result: object, apiKey?: string][] = [
     [404, error('This is not a chat model'), { error: '404: This is not a chat model' }],
     [400, error('账户余额充足，但是模型不存在'), { error: '400: 账户余额充足，但是模型不存在' }],
-    [402, error('Insufficient Balance'), { error: expect.stringMatching(/^接口余额不足.*充值/) }],
+    [402, error('Insufficient Balance'), { error: balanceReason }],
+    [429, error('You exceeded your current quota'), { error: balanceReason }],
+    [404, '<html><a href="/billing">Billing</a></html>', { error: 'HTTP 404' }],
     [401, error(`no such key: ${key}`), { error: '401: no such key: [key]' }],
     [
       503,

@@ -1,4 +1,5 @@
 // Probes a model endpoint: is it reachable, and does a chat request work?
+import { toHttpError } from '@kivostrell/kivoagent/model/errors';
 import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
 import { maskKeyInText } from '@kivostrell/node-kit/mask-key';
 import { hasAssistantContent, sendChatProbe } from '@kivostrell/protocol-proxy/chat-request';
@@ -110,22 +111,22 @@ function evaluateChatResponse(
   }
   // Mask before truncating, or part of the key could survive.
   const snippet = maskKeyInText(text, apiKey).slice(0, SNIPPET_MAX);
+  const { code } = toHttpError(status, new Headers(), text);
   return {
     chatWorked: false,
     status,
-    error: maskKeyInText(humanizeChatStatus(status, snippet, json), apiKey),
+    error:
+      code === 'insufficient_credit'
+        ? balanceReason
+        : maskKeyInText(humanizeChatStatus(status, json), apiKey),
     ...(status >= 500 && snippet && { responseSnippet: snippet }),
   };
 }
 
 /** The user-facing message for a failed chat request. */
-function humanizeChatStatus(status: number, snippet?: string, body?: unknown): string {
+function humanizeChatStatus(status: number, body: unknown): string {
   const error = isRecord(body) && isRecord(body.error) ? body.error.message : undefined;
-  const message = isText(error) ? error : undefined;
-  if (/insufficient[\s_]+balance|余额不足/i.test(`${message ?? ''}\n${snippet ?? ''}`)) {
-    return balanceReason;
-  }
-  return message ? `${status}: ${message}` : `HTTP ${status}`;
+  return isText(error) ? `${status}: ${error}` : `HTTP ${status}`;
 }
 
 function humanizeNetworkError(error: unknown, timeoutMs: number): string {

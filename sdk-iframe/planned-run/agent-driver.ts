@@ -1,5 +1,6 @@
 // Hands prompts to the coding agent, one at a time and under the watchdog.
 import type { AgentMessage, UserInput } from '@kivostrell/coding-agent/messages';
+import { readRefusal } from '@kivostrell/protocol-proxy/refusal';
 import { findCliCapability } from '../../contracts/authoring/capabilities.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { loadCapabilities } from '../cli-workflow/capabilities.ts';
@@ -32,8 +33,6 @@ interface Attempt extends PromptRunOptions {
 
 /** An agent that has another message to answer begins at once. */
 const NEXT_TURN_MS = 10_000;
-const contextOverflow =
-  /context.?(length|window|size)|prompt is too long|too many tokens|token limit|input token count.*exceeds|request.{0,10}too large/i;
 
 export class AgentDriver {
   readonly #execution: Execution;
@@ -80,8 +79,8 @@ export class AgentDriver {
     } catch (error) {
       signal.throwIfAborted();
       execution.lastSdkError = messageOf(error);
-      if (options.contextOverflowRetry || !contextOverflow.test(execution.lastSdkError))
-        throw error;
+      const isOverflow = readRefusal(execution.lastSdkError) === 'context_length_exceeded';
+      if (options.contextOverflowRetry || !isOverflow) throw error;
       this.#abandonSession(execution.lastSdkError);
       await this.runSdkPrompt(
         buildContextOverflowContinuationPrompt(execution, prompt),

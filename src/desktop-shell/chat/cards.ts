@@ -58,8 +58,7 @@ export interface CardMarker {
 }
 
 const engineMarker = /^<!--KIVOAGENT_(\w+):([\s\S]+)-->$/;
-const shellMarker =
-  /^<!--(?:SETUP_(?:APIKEY_DONE|COBBELT|SUCCESS)|IM_TIPS:(?:feishu|wechat)|KIVO_FEEDBACK_SENT|(?:KIVO_BUG_REPORT|UPDATE_DIFF|SETUP_INSTALL|SETUP_CONFIGURING):.+)-->$/;
+const shellMarker = /^<!--(\w+)(?::(.+))?-->$/;
 
 /** Returns undefined for an ordinary text message. */
 export function readCard(content: string): CardMarker | undefined {
@@ -67,8 +66,8 @@ export function readCard(content: string): CardMarker | undefined {
   if (!marker.startsWith('<!--')) return undefined;
   const [, kind = '', data = ''] = engineMarker.exec(marker) ?? [];
   if (kind) return { Card: engineCards[kind], data };
-  if (!shellMarker.test(marker)) return undefined;
-  const [, name = '', payload = ''] = /^<!--(\w+):?(.*)-->$/.exec(marker) ?? [];
+  const [, name = '', payload = ''] = shellMarker.exec(marker) ?? [];
+  if (!Object.hasOwn(shellCards, name)) return undefined;
   if (name === 'UPDATE_DIFF' && !parsePayload(payload)) return undefined;
   return { Card: shellCards[name], data: payload };
 }

@@ -123,19 +123,13 @@ export const displayTime = () =>
   new Date().toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
 
 const UPDATE_DIFF_PREFIX = '<!--UPDATE_DIFF:';
-const cardPrefixes = [
-  '<!--KIVOAGENT_',
-  UPDATE_DIFF_PREFIX,
-  '<!--SETUP_',
-  '<!--KIVO_BUG_REPORT:',
-  '<!--KIVO_FEEDBACK_SENT',
-  '<!--IM_TIPS:',
-];
 
-/** Streamed text is never appended to a card, and a final text never overwrites one. */
-export function isStructuredAssistantCard(content?: string): boolean {
-  return cardPrefixes.some((prefix) => content?.startsWith(prefix));
-}
+/**
+ * Streamed text is never appended to a card, and a final text never overwrites one. Only cards begin
+ * with a marker, since `asProse` keeps the model's text from doing so.
+ */
+export const isStructuredAssistantCard = (content?: string): boolean =>
+  content?.startsWith('<!--') ?? false;
 
 export function isNonInteractiveKivoAgentMessage(content: string): boolean {
   return /^<!--KIVOAGENT_(ARTIFACT|NARRATION|THOUGHT|TOOL_BATCH):/.test(content);

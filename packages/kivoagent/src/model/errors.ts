@@ -27,6 +27,35 @@ export class ModelError extends Error {
   }
 }
 
+/** What helps after an error. */
+const remedies: Record<EngineErrorCode, 'wait' | 'retry' | 'change' | 'unknown'> = {
+  // The same request may succeed a little later.
+  rate_limit_error: 'wait',
+  service_unavailable: 'wait',
+  api_connection_error: 'wait',
+  // A new attempt of the user may succeed.
+  upstream_timeout: 'retry',
+  run_in_progress: 'retry',
+  // The same request is refused again until the user has changed the key, the model or the message.
+  authentication_error: 'change',
+  permission_error: 'change',
+  insufficient_credit: 'change',
+  QUOTA_EXCEEDED: 'change',
+  model_not_found: 'change',
+  tools_unsupported: 'change',
+  output_limit_exceeded: 'change',
+  context_length_exceeded: 'change',
+  content_refused: 'change',
+  invalid_request_error: 'change',
+  upstream_error: 'unknown',
+  engine_error: 'unknown',
+};
+
+const isTransient = (code: EngineErrorCode) => remedies[code] === 'wait';
+
+export const isLasting = (error: ModelError | undefined): boolean =>
+  error !== undefined && remedies[error.code] === 'change';
+
 const maxMessageLength = 2_000;
 
 /** Providers may echo the API key. Every model error passes through here before it is reported. */
@@ -47,15 +76,8 @@ export function toHttpError(status: number, headers: Headers, body: string): Mod
   const codes = body.match(/"(?:code|type)":\s*"[\w.-]+"/g)?.join() ?? '';
   const code = readRefusal(`${codes} ${message}`, status) ?? 'upstream_error';
   const retryAfterMs = readRetryAfter(headers);
-  return new ModelError(code, message, { isTransient: transient.has(code), retryAfterMs });
+  return new ModelError(code, message, { isTransient: isTransient(code), retryAfterMs });
 }
-
-/** The same request may succeed a little later. */
-const transient: ReadonlySet<EngineErrorCode> = new Set([
-  'rate_limit_error',
-  'service_unavailable',
-  'api_connection_error',
-]);
 
 /**
  * The retry delay that the provider requests, in milliseconds. A delay of zero counts as none: without
@@ -98,7 +120,7 @@ export const toStreamError = (error: unknown) => {
   const known = toModelError(error);
   if (known.code !== 'upstream_error') return known;
   const code = readRefusal(known.message) ?? 'service_unavailable';
-  return new ModelError(code, known.message, { isTransient: transient.has(code) });
+  return new ModelError(code, known.message, { isTransient: isTransient(code) });
 };
 
 function describe(error: unknown): string {
@@ -107,36 +129,12 @@ function describe(error: unknown): string {
   return readErrorMessage(json) || json;
 }
 
-/** The same request would be refused again, until the user has changed something. */
-const lasting: ReadonlySet<EngineErrorCode> = new Set([
-  'authentication_error',
-  'permission_error',
-  'insufficient_credit',
-  'QUOTA_EXCEEDED',
-  'model_not_found',
-  'tools_unsupported',
-  'output_limit_exceeded',
-  'context_length_exceeded',
-  'content_refused',
-  'invalid_request_error',
-]);
-
-export const isLasting = (error: ModelError | undefined): boolean =>
-  error !== undefined && lasting.has(error.code);
-
-/** A later retry can fix these errors; the others need another key, model or message. */
-const recoverable: ReadonlySet<EngineErrorCode> = new Set([
-  ...transient,
-  'upstream_timeout',
-  'run_in_progress',
-]);
-
 export function errorEvent({ code, message, retryAfterMs }: ModelError): ErrorEvent {
   return {
     type: 'error',
     error: message,
     code,
-    recoverable: recoverable.has(code),
+    recoverable: remedies[code] === 'wait' || remedies[code] === 'retry',
     ...(retryAfterMs !== undefined && { resetAfterSec: Math.ceil(retryAfterMs / 1000) }),
   };
 }
