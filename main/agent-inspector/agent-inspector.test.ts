@@ -130,7 +130,6 @@ test('missing and damaged stores only mark their own sections of the snapshot', 
   expect(warnings.map(({ code }) => code)).toEqual([
     'MEMORY_DB_UNAVAILABLE',
     'CRON_DB_UNAVAILABLE',
-    'CORE_FILES_PARTIAL',
   ]);
 });
 
@@ -170,6 +169,7 @@ test("the snapshot describes the engine's stores, without sensitive memories", a
 
   const snapshot = await takeConsoleSnapshot();
   expect(snapshot).toMatchObject({
+    warnings: [],
     overview: { memoryEntryCount: 2, activeScheduledTaskCount: 1 },
     apps: { items: [{ name: 'Plants', hasDb: true, hasStorage: false }] },
     skills: {

@@ -23,9 +23,8 @@ const designDirs = [
 export const getBundledSkillsDir = () => join(textsDir, 'skills');
 
 /** The system prompt of every run. */
-export function readSystemPrompt(): Promise<string> {
-  return readFile(join(textsDir, 'system-prompt.md'), 'utf8');
-}
+export const systemPromptPath = join(textsDir, 'system-prompt.md');
+export const readSystemPrompt = (): Promise<string> => readFile(systemPromptPath, 'utf8');
 
 /**
  * Syncs skills, patterns and guides. A file that cannot be updated is logged and does not fail the start.

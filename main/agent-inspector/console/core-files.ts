@@ -1,63 +1,27 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
 import type { Locale } from '../../../contracts/texts/translator.ts';
 import { attempt, MAX_ITEMS_PER_SECTION } from './values.ts';
 
-export interface CoreFileRoots {
-  projectRoot?: string;
-  hubRoot?: string;
-  uploadedCoreFilesDir?: string;
+export interface CoreFilePaths {
+  systemPromptPath: string;
+  uploadedCoreFilesDir: string;
 }
 
 const maxContentBytes = 300 * 1024;
 
-const fixedFiles = [
-  [
-    'claude',
-    'projectRoot',
-    '',
-    'CLAUDE.md',
-    {
-      en: "KivoStrell's rules and handbook for working together.",
-      zh: 'KivoStrell 的协作宪法和工作手册。',
+export function buildCoreFilesSummary(paths: CoreFilePaths, locale: Locale) {
+  const persona = {
+    id: 'soul',
+    name: basename(paths.systemPromptPath),
+    description: {
+      en: "The default template of the agent's personality.",
+      zh: 'KivoAgent 的默认人格模板。',
     },
-  ],
-  [
-    'agents',
-    'projectRoot',
-    '',
-    'AGENTS.md',
-    {
-      en: 'The introduction to the project for coding agents.',
-      zh: '给 Codex 等 agent 读取的项目入口说明。',
-    },
-  ],
-  [
-    'soul',
-    'projectRoot',
-    'packages/kivoagent/src/templates',
-    'SOUL.md',
-    { en: "The default template of the agent's personality.", zh: 'KivoAgent 的默认人格模板。' },
-  ],
-  [
-    'core-memory',
-    'hubRoot',
-    'workspace/kivoagent',
-    'CORE_MEMORY.md',
-    {
-      en: "The agent's long-term core memory and main decisions.",
-      zh: 'KivoAgent 的长期核心记忆和顶层决策。',
-    },
-  ],
-] as const;
-
-export function buildCoreFilesSummary(roots: CoreFileRoots, locale: Locale) {
-  const fixed = fixedFiles.map(([id, rootName, folder, name, description]) => {
-    const root = roots[rootName];
-    return { id, name, description, filePath: root ? join(root, folder, name) : '' };
-  });
-  const files = [...fixed, ...listUploadedFiles(roots.uploadedCoreFilesDir)].map((file) => ({
+    filePath: paths.systemPromptPath,
+  };
+  const files = [persona, ...listUploadedFiles(paths.uploadedCoreFilesDir)].map((file) => ({
     ...file,
     description: file.description[locale],
     label: file.name,
@@ -69,7 +33,7 @@ export function buildCoreFilesSummary(roots: CoreFileRoots, locale: Locale) {
 
 const unavailable = { available: false, content: '', sizeBytes: null, truncated: false };
 
-function listUploadedFiles(folder = '') {
+function listUploadedFiles(folder: string) {
   return (attempt(() => readdirSync(folder, { withFileTypes: true })) ?? [])
     .filter((entry) => entry.isFile() && !entry.name.startsWith('.'))
     .slice(0, MAX_ITEMS_PER_SECTION)

@@ -5,6 +5,7 @@ import type { StartConfig } from '../../../contracts/ipc/engine.ts';
 import { scanAppsIndex } from '../../app-index/scanner.ts';
 import { readMainWindowLocale } from '../../core/page-locale.ts';
 import { getUserDataDir } from '../../core/paths.ts';
+import { systemPromptPath } from '../../engine-bridge/agent-texts.ts';
 import { getLlmConfig } from '../../engine-bridge/engine-bridge.ts';
 import {
   getKivoAgentMemoryDir,
@@ -26,9 +27,8 @@ export async function takeConsoleSnapshot() {
     cronDbPath: join(getKivoAgentMemoryDir(), 'jobs.db'),
     skillsDir: join(workspaceDir, 'skills'),
     usageLedgerDir: usageFolderOf(getUserDataDir()),
-    // Apps receive these files, so only the engine's own folder may supply them.
-    projectRoot: workspaceDir,
-    hubRoot: workspaceDir,
+    // Apps receive these files, so they hold nothing of the user's but what lies in the engine's folder.
+    systemPromptPath,
     uploadedCoreFilesDir: join(workspaceDir, 'core-files'),
   });
 }

@@ -3,7 +3,7 @@ import type { ScannedAppEntry } from '../../../contracts/ipc/apps-index.ts';
 import { createTranslator, defineTexts, type Locale } from '../../../contracts/texts/translator.ts';
 import { buildAiSummary, type LlmConfig } from './ai.ts';
 import { buildAppsSummary } from './apps.ts';
-import { buildCoreFilesSummary, type CoreFileRoots } from './core-files.ts';
+import { buildCoreFilesSummary, type CoreFilePaths } from './core-files.ts';
 import { buildMemorySummary } from './memory.ts';
 import { buildSchedulesSummary } from './schedules.ts';
 import { buildSkillsSummary } from './skills.ts';
@@ -39,7 +39,7 @@ const texts = defineTexts({
   },
 });
 
-interface ConsoleSnapshotInput extends CoreFileRoots {
+interface ConsoleSnapshotInput extends CoreFilePaths {
   locale: Locale;
   llmConfig: LlmConfig | undefined;
   /** Described when no route is active. */
