@@ -16,6 +16,7 @@ const AWAITS_USER = { initialStatus: 'awaiting_user_confirm', confirmReason: 'US
 
 const KINDS = {
   browser_download: {
+    logName: 'download',
     labels: { displayName: 'Download', title: '下载文件' },
     protocolVersion: '3A',
     maxTasks: 5,
@@ -26,6 +27,7 @@ const KINDS = {
     otherFailure: 'DOWNLOAD_FAILED',
   },
   browser_save_pdf: {
+    logName: 'pdf',
     labels: { displayName: 'Save PDF', title: '保存 PDF' },
     protocolVersion: '3A',
     maxTasks: 2,
@@ -36,6 +38,7 @@ const KINDS = {
     otherFailure: 'PDF_PRINT_FAILED',
   },
   browser_upload: {
+    logName: 'upload',
     labels: { displayName: 'Upload', title: '上传文件' },
     protocolVersion: '3B',
     maxTasks: 2,
@@ -137,10 +140,20 @@ export class ArtifactTask {
   }
 
   fail(text: string): void {
-    const errorCode = errorCodeOf(text, KINDS[this.toolName].otherFailure);
-    const message = text.replace(`${errorCode}: `, '');
+    const { otherFailure, logName } = KINDS[this.toolName];
+    const errorCode = errorCodeOf(text, otherFailure);
+    // The user reads this in the chat, so it goes without the code.
+    const detail = text.replace(`${errorCode}: `, '');
     const isCancelled = errorCode === 'USER_CANCELLED' || errorCode === 'TOOL_ABORTED';
-    this.report(isCancelled ? 'cancelled' : 'failed', message, { errorCode, message });
+    const facts = { code: errorCode, detail };
+    this.log(`${logName} failed`, facts, isCancelled ? 'info' : 'error');
+    this.report(isCancelled ? 'cancelled' : 'failed', detail, { errorCode, message: text });
+  }
+
+  log(message: string, facts: object = {}, level: 'info' | 'error' = 'info'): void {
+    const { id: taskId, toolName, tab } = this;
+    const line = { message, taskId, toolName, tabHandle: tab.tabHandle, ...facts };
+    console[level]('[browser-webbridge:artifact]', JSON.stringify(line));
   }
 
   report(status: BrowserTaskEvent['status'], detail: string, facts: object): void {

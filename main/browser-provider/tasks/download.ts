@@ -25,6 +25,7 @@ import {
   askWhereToSave,
   describeFileError,
   describeSavedFile,
+  directoryLabelOf,
   moveToFreePath,
 } from './save-file.ts';
 
@@ -119,9 +120,12 @@ async function saveDownload(
     crossOrigin: origin !== originForUrl(task.tab.url),
   });
   const { finalPath, dangerLevel, confirmReason } = decision;
+  const place = {
+    fileName: basename(finalPath),
+    directoryLabel: directoryLabelOf(saveTo === 'user_pick'),
+  };
   download.on('progress', ({ receivedBytes: bytesReceived, totalBytes }) => {
-    const facts = { bytesReceived, totalBytes, fileName: basename(finalPath) };
-    task.report('progress', 'Download in progress', facts);
+    task.report('progress', 'Download in progress', { bytesReceived, totalBytes, ...place });
   });
 
   // The bytes keep arriving while the user decides.

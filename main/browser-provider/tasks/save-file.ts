@@ -47,13 +47,17 @@ export async function moveToFreePath(
   }
 }
 
-/** What events may say about a saved file: never its folder. */
+/** What events say about a file's folder, whose path they never name. */
+export const directoryLabelOf = (isUserPick: boolean) =>
+  isUserPick ? 'user-selected' : 'Downloads';
+
+/** What events may say about a saved file. */
 export async function describeSavedFile(path: string, userConfirmed: boolean) {
   const hash = createHash('sha256');
   await pipeline(createReadStream(path), hash);
   return {
     fileName: basename(path),
-    directoryLabel: userConfirmed ? 'user-selected' : 'Downloads',
+    directoryLabel: directoryLabelOf(userConfirmed),
     sizeBytes: (await stat(path)).size,
     sha256: hash.digest('hex'),
     userConfirmed,
