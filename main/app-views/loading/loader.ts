@@ -123,7 +123,11 @@ export class AppLoader {
 
   /** A page that has loaded since the app's last change is only shown. */
   async load(request: LoadRequest): Promise<void> {
-    const { appId, bounds, locale, theme } = request;
+    const { appId, html = '', bounds, locale, theme } = request;
+    const hasExisting = this.#manager.getViewEntry(appId) !== undefined;
+    console.log(
+      `[KivoAppView] loadApp: appId=${appId} htmlLen=${html.length} bounds=${JSON.stringify(bounds)} hasExisting=${hasExisting}`,
+    );
     // Recorded before the wait: a resize or theme change in the meantime is newer and must win.
     if (bounds) this.#manager.surfaces.setBounds(appId, bounds);
     this.#manager.contexts.update(appId, { locale, theme });
