@@ -1,7 +1,31 @@
+import type { ExportingManifest } from '../mcp-export/provider.ts';
 import type { CustomSharedLib } from '../shared-libs/custom-library.ts';
 
-/** `manifest.json` of an app package. Fields not listed here are passed through unvalidated. */
-export interface KivoManifestV2 {
+/** `manifest.json` of an app package. Others may add fields, which are passed through. */
+export type KivoManifestV2 = ValidatedFields &
+  Pick<ExportingManifest, 'exports' | 'mcp'> & { [field in UnvalidatedField]?: unknown };
+
+/** Whoever reads one of these checks it. */
+type UnvalidatedField =
+  | 'about'
+  | 'agent'
+  | 'agent_ui'
+  | 'attribution'
+  | 'author'
+  | 'components'
+  | 'dependencies'
+  | 'homepage'
+  | 'localized_description'
+  | 'localized_name'
+  | 'meta'
+  | 'outputContract'
+  | 'repository'
+  | 'skill'
+  | 'summary'
+  | 'update_source';
+
+// A type, since an interface could not be passed as a record.
+type ValidatedFields = {
   schema_version: 2;
   id: string;
   version: string;
@@ -26,8 +50,7 @@ export interface KivoManifestV2 {
   env_policy?: 'isolated' | 'inherit';
   env_whitelist?: string[];
   process_lifecycle?: ManifestProcessLifecycle;
-  [member: string]: unknown;
-}
+};
 
 /** One packed file. */
 export interface ManifestEntry {

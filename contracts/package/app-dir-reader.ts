@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { withCleanNames } from '../manifest/clean-names.ts';
 import type { KivoManifestV2 } from '../manifest/types.ts';
-import { isRecord, isText, parseRecord } from '../records.ts';
+import { isRecord, isText, parseRecord, recordsOf } from '../records.ts';
 import { normalizeV2IdToV1AppId } from './app-id.ts';
 import type { ServerConfig } from './server-config.ts';
 
@@ -117,8 +117,7 @@ export function readNormalizedHandlers(folder: string): JsonRecord | undefined {
   }
   const manifest = readAppV2Manifest(folder);
   if (!manifest) return undefined;
-  const exported = Array.isArray(manifest.exports) ? manifest.exports.filter(isRecord) : [];
-  const tools = exported.map((tool) => ({
+  const tools = recordsOf(manifest.exports).map((tool) => ({
     tool_name: tool.name,
     description: tool.mcp_instruction ?? tool.description,
     input_schema: tool.input_schema ?? tool.inputSchema,

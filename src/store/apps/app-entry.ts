@@ -1,12 +1,21 @@
 // The registry's record of one app.
 import { resolveLocalizedString, toEngineLocale } from '../../../contracts/locales.ts';
+import type { KivoManifestV2 } from '../../../contracts/manifest/types.ts';
 import { lineageOf } from '../../../contracts/package/lineage.ts';
 import type { Locale } from '../../../contracts/texts/translator.ts';
 
 /** A plain text, or one text per locale ("en", "zh-CN"). */
 export type AppName = string | Record<string, string>;
 
-export interface KivoAppManifest {
+/**
+ * An app's manifest in the registry. It may be of the older format and is not validated, so whoever
+ * reads a field that is not listed here checks it.
+ */
+export type KivoAppManifest = ListedFields & {
+  [field in Exclude<keyof KivoManifestV2, keyof ListedFields>]?: unknown;
+};
+
+type ListedFields = {
   /** Always the id under which the registry holds the app. */
   id: string;
   name: AppName;
@@ -16,8 +25,9 @@ export interface KivoAppManifest {
   icon_svg?: string;
   capabilities?: string[];
   network_allow?: string[];
-  [field: string]: unknown;
-}
+  /** The capabilities of an app that was translated to the older format. */
+  v2_permissions?: unknown;
+};
 
 /** The design intent of an app. */
 interface KivoAppDna {
