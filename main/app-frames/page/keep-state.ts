@@ -13,9 +13,10 @@ export interface KeptByHost {
  */
 export function keepState(
   bridge: BridgeWorld,
-  userState: UserState,
+  followUserState: () => UserState,
   { state, wasLost }: KeptByHost,
 ): void {
+  const userState = followUserState();
   const storageKey = 'kivo:page-state';
   const pauseMs = 1000;
   let typedAt = Number.NEGATIVE_INFINITY;

@@ -29,7 +29,7 @@ export function buildFrameScripts(appId: string, shellOrigin: string, kept: Kept
 (${restoreFormEvents})(${afterPage});
 (${followVisibility})(bridge);
 (${keepField})();
-(${keepState})(bridge, (${followUserState})(), ${keptByHost});
+(${keepState})(bridge, ${followUserState}, ${keptByHost});
 (${followHost})(${JSON.stringify(appId)}, ${applyThemeInPage}, ${applyLocaleInPage});
 ${buildAppBridge().source}
 })((${connectToShell})(${JSON.stringify(settings)}, ${afterPage}));`;
