@@ -1,6 +1,6 @@
 // The environment variables that can hold a model key.
+import { shippedProviders } from '@kivostrell/model-catalog/shipped';
 import { getCatalog } from '@kivostrell/model-catalog/store';
-import shippedCatalog from '../../resources/catalog-fallback.json' with { type: 'json' };
 import { ownValue } from '../records.ts';
 
 /** Of providers whose own tools don't call it after the provider. */
@@ -13,7 +13,7 @@ const usualVariables: Readonly<Record<string, readonly string[]>> = {
 
 /** The service may have added providers to the catalog since this version was released. */
 const listProviderIds = () =>
-  [...shippedCatalog.providers, ...(getCatalog()?.providers ?? [])].map(({ id }) => id);
+  [...shippedProviders, ...(getCatalog()?.providers ?? [])].map(({ id }) => id);
 
 /** The key variables of a provider in the catalog; the first that is set wins. */
 export function keyVariablesOf(providerId: string): readonly string[] {

@@ -10,13 +10,14 @@ interface Import {
 }
 
 const mayImport: Record<string, string[]> = {
-  contracts: ['packages', 'resources'],
+  contracts: ['packages'],
   main: ['contracts', 'packages'],
   src: ['contracts', 'packages'],
   'sdk-iframe': ['contracts', 'packages'],
   packages: [],
   'packages/kivostrell-cli': ['contracts'],
   'packages/marketplace-service': ['contracts'],
+  'packages/model-catalog': ['resources'],
 };
 const layeredRoots = ['main', 'src', 'sdk-iframe'];
 const importPattern = /(?:from|import)\s*\(?\s*['"](\.[^'"\n]*)['"]/g;

@@ -1,4 +1,5 @@
 // Tells the provider's own API from a compatible gateway, and how an outside agent logs in to each.
+import { findShippedProvider } from '@kivostrell/model-catalog/shipped';
 import { DEFAULT_CLI_ID } from '../../contracts/authoring/run-request.ts';
 
 interface EndpointRequest {
@@ -11,9 +12,8 @@ interface EndpointRequest {
 
 export type ModelEndpoint = ReturnType<typeof resolveModelEndpoint>;
 
-const nativeHost = /(^|\.)anthropic\.com$/;
-/** This gateway takes its key only as a bearer token. */
-const bearerTokenHost = /(^|\.)moonshot\.(cn|ai)$/;
+/** These take their key only as a bearer token. */
+const bearerTokenProviders = ['kimi', 'kimi-global'];
 export const MODEL_VARIABLES = [
   'ANTHROPIC_MODEL',
   'ANTHROPIC_DEFAULT_OPUS_MODEL',
@@ -24,10 +24,8 @@ export const MODEL_VARIABLES = [
 
 const hostOf = (baseUrl = '') => URL.parse(baseUrl)?.host ?? '';
 
-function isThirdPartyAnthropicBaseUrl(baseUrl: string | undefined): boolean {
-  const host = hostOf(baseUrl);
-  return host !== '' && !nativeHost.test(host);
-}
+const isThirdPartyAnthropicBaseUrl = (baseUrl = ''): boolean =>
+  hostOf(baseUrl) !== '' && findShippedProvider(baseUrl)?.id !== 'anthropic';
 
 export function resolveModelEndpoint(request: EndpointRequest) {
   const { cliId = DEFAULT_CLI_ID, baseUrl, model, upstreamModel, protocol } = request;
@@ -53,7 +51,7 @@ export function buildAnthropicAuthEnv(
 ): Record<string, string> {
   const { key, baseUrl, model } = request;
   if (!key) return {};
-  const takesToken = bearerTokenHost.test(hostOf(baseUrl));
+  const takesToken = bearerTokenProviders.includes(findShippedProvider(baseUrl ?? '')?.id ?? '');
   const login = { [takesToken ? 'ANTHROPIC_AUTH_TOKEN' : 'ANTHROPIC_API_KEY']: key };
   if (!model || !isThirdPartyAnthropicBaseUrl(baseUrl)) return login;
   // A gateway has none of the other models that the agent would pick for its side tasks.

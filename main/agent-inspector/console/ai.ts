@@ -1,3 +1,6 @@
+import { findProviderById } from '@kivostrell/model-catalog/lookups';
+import { shippedProviders } from '@kivostrell/model-catalog/shipped';
+import { getCatalog } from '@kivostrell/model-catalog/store';
 import { ownValue } from '../../../contracts/records.ts';
 import type { Locale } from '../../../contracts/texts/translator.ts';
 
@@ -10,19 +13,17 @@ export interface LlmConfig {
   active?: boolean;
 }
 
-const PROVIDER_LABELS: Record<string, string | Record<Locale, string>> = {
-  anthropic: 'Claude',
-  openai: 'GPT',
-  google: 'Gemini',
-  deepseek: 'DeepSeek',
-  kimi: 'Kimi',
-  qwen: { en: 'Qwen', zh: '通义千问' },
-  zhipu: { en: 'Zhipu GLM', zh: '智谱 GLM' },
-  minimax: 'MiniMax',
-  baichuan: { en: 'Baichuan', zh: '百川' },
+/** Of routes that lead to no provider of the catalog. */
+const otherLabels: Record<string, Record<Locale, string>> = {
   ollama: { en: 'Local model', zh: '本地模型' },
   custom: { en: 'Custom model', zh: '自定义模型' },
 };
+
+function labelOf(providerId: string, locale: Locale): string {
+  const providers = [...(getCatalog()?.providers ?? []), ...shippedProviders];
+  const label = findProviderById(providers, providerId)?.label ?? ownValue(otherLabels, providerId);
+  return label?.[locale] || label?.en || providerId;
+}
 
 export function buildAiSummary(
   active: LlmConfig | undefined,
@@ -30,11 +31,10 @@ export function buildAiSummary(
   locale: Locale,
 ) {
   const { provider, model, baseUrl, hasApiKey = false } = active ?? stored ?? {};
-  const label = ownValue(PROVIDER_LABELS, provider ?? '') ?? provider;
   return {
     current: {
       providerId: provider || null,
-      providerLabel: (typeof label === 'object' ? label[locale] : label) || null,
+      providerLabel: provider ? labelOf(provider, locale) : null,
       modelId: model || null,
       modelLabel: model || null,
       baseUrlHost: baseUrl ? (URL.parse(baseUrl)?.host ?? 'custom endpoint') : null,

@@ -105,6 +105,18 @@ test('a model is called at its base address and endpoint path, none of it twice'
   }
 });
 
+test('a route without a base address leads to the provider itself', () => {
+  const cases: [provider: string, protocol: string | undefined, url: string][] = [
+    ['anthropic', undefined, 'https://api.anthropic.com/v1/messages'],
+    ['deepseek', undefined, 'https://api.deepseek.com/v1/chat/completions'],
+    ['zhipu', 'anthropic', 'https://open.bigmodel.cn/api/anthropic/v1/messages'],
+  ];
+  for (const [provider, protocol, url] of cases) {
+    const route = { provider, apiKey: '', model: 'm', ...(protocol && { protocol }) };
+    expect(endpointUrl(route).href).toBe(url);
+  }
+});
+
 test('a new route inherits neither the key nor the endpoint path of the old one', () => {
   const old = firstConfig({
     provider: 'custom',

@@ -166,6 +166,20 @@ test('an outside agent gets a model name and a protocol that it accepts', () => 
       undefined,
       { baseUrl: 'https://api.moonshot.cn/anthropic' },
     ],
+    [
+      'outside',
+      'openai-chat',
+      'https://api.moonshot.ai/v1',
+      undefined,
+      { baseUrl: 'https://api.moonshot.ai/anthropic' },
+    ],
+    [
+      'outside',
+      'openai-chat',
+      'https://ark.cn-beijing.volces.com/api/coding/v3',
+      undefined,
+      { baseUrl: 'https://ark.cn-beijing.volces.com/api/coding' },
+    ],
   ] as const;
   for (const [agent, protocol, baseUrl, sidecarUrl, expected] of cases) {
     const route = toCreateRoute({ model: 'm', protocol, baseUrl }, '');

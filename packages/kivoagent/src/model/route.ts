@@ -1,5 +1,6 @@
 // Creates a model client for the route that the user has chosen.
 import type { LanguageModelV4 } from '@ai-sdk/provider';
+import { findShippedEndpoint } from '@kivostrell/model-catalog/shipped';
 import { endpointUrl as joinEndpointUrl } from '@kivostrell/protocol-proxy/endpoint-url';
 import { endpointSuffixes } from '@kivostrell/protocol-proxy/protocols';
 import type { EngineLimits, ModelRoute, WireProtocol } from '../interface.ts';
@@ -7,29 +8,21 @@ import { adaptRequestBody, reasoningDetailsExtractor, withFinishReason } from '.
 import { withReasoningText } from './responses-compat.ts';
 import { createTransport } from './transport.ts';
 
-/** Used when the route has no base URL. */
-const defaultBaseUrls: Readonly<Record<string, string>> = {
-  anthropic: 'https://api.anthropic.com/v1',
-  openai: 'https://api.openai.com/v1',
-  deepseek: 'https://api.deepseek.com/v1',
-  google: 'https://generativelanguage.googleapis.com/v1beta/openai',
-  kimi: 'https://api.moonshot.cn/v1',
-  qwen: 'https://dashscope.aliyuncs.com/compatible-mode/v1',
-};
-
 export function protocolOf(route: ModelRoute): WireProtocol {
   const { protocol } = route;
   if (protocol && Object.hasOwn(endpointSuffixes, protocol)) return protocol as WireProtocol;
   return route.provider === 'anthropic' ? 'anthropic' : 'openai-chat';
 }
 
-/** The URL that model requests are sent to. */
+/** The URL that model requests are sent to. A route without a base URL leads to the provider's own. */
 export function endpointUrl(route: ModelRoute): URL {
-  const base = (route.baseUrl || defaultBaseUrls[route.provider] || '').trim();
+  const protocol = protocolOf(route);
+  const own = route.baseUrl ? undefined : findShippedEndpoint(route.provider, protocol);
+  const base = (route.baseUrl || own?.baseUrl || '').trim();
   if (!URL.canParse(base)) {
     throw new Error(`INVALID_ROUTE: the model route has no usable base address: "${base}"`);
   }
-  return joinEndpointUrl(base, protocolOf(route), route.endpointPath);
+  return joinEndpointUrl(base, protocol, route.endpointPath || own?.path);
 }
 
 export type StreamingModel = Pick<LanguageModelV4, 'doStream'>;

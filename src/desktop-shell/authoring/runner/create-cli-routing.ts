@@ -1,8 +1,10 @@
 // The model route that the authoring chat page is given, and how each kind of agent reaches it.
+import { detectProviderByRouteBaseUrl } from '@kivostrell/model-catalog/lookups';
+import { findShippedProvider, shippedProviders } from '@kivostrell/model-catalog/shipped';
 import type { ConcreteProtocol } from '@kivostrell/protocol-proxy/protocols';
 import { DEFAULT_CLI_ID } from '../../../../contracts/authoring/run-request.ts';
 import type { AgentKind } from '../../../../contracts/authoring/server-routes.ts';
-import { hostOf } from '../../../model-config/route-helpers.ts';
+import { getProviders } from '../../../model-config/catalog-store.ts';
 import type { EngineRouteConfig } from '../../../model-config/route-keys.ts';
 import { DEFAULT_CREATE_CLI_CONFIG } from '../../../store/ui/create-cli-config.ts';
 
@@ -29,17 +31,10 @@ const PLACEHOLDER_MODEL = DEFAULT_CREATE_CLI_CONFIG.modelId;
 const OPENAI_MODEL_RE = /^(?:gpt-|o[1-9]|chatgpt-)/i;
 const protocols: readonly ConcreteProtocol[] = ['anthropic', 'openai-chat', 'openai-responses'];
 
-/** A key is valid only in its own region, so each region keeps its host. */
-const anthropicEndpoints: [host: RegExp, endpoint: string][] = [
-  [/(^|\.)deepseek\.com$/, 'https://api.deepseek.com/anthropic'],
-  [/(^|\.)moonshot\.cn$/, 'https://api.moonshot.cn/anthropic'],
-  [/(^|\.)moonshot\.ai$/, 'https://api.moonshot.ai/anthropic'],
-  [/(^|\.)dashscope\.aliyun(cs)?\.com$/, 'https://dashscope.aliyuncs.com/apps/anthropic'],
-  [/(^|\.)dashscope-intl\.aliyuncs\.com$/, 'https://dashscope-intl.aliyuncs.com/apps/anthropic'],
-];
-
+/** The provider's own endpoint for outside agents, if it has one. */
 export function findAnthropicEndpoint(baseUrl: string): string | undefined {
-  return anthropicEndpoints.find(([host]) => host.test(hostOf(baseUrl)))?.[1];
+  const provider = detectProviderByRouteBaseUrl(baseUrl, [...shippedProviders, ...getProviders()]);
+  return provider?.protocols.find(({ protocol }) => protocol === 'anthropic')?.baseUrl;
 }
 
 /** Undefined for an empty or retired id. Repairs an id that a stale selection has doubled. */
@@ -78,7 +73,7 @@ export function resolveCreateRunnerConfig(
   if (agent === 'own') return direct;
   const renamed = { ...direct, model: PLACEHOLDER_MODEL, upstreamModel: route.model };
   if (route.protocol === 'anthropic') {
-    const isNative = !route.baseUrl || /(^|\.)anthropic\.com$/.test(hostOf(route.baseUrl));
+    const isNative = !route.baseUrl || findShippedProvider(route.baseUrl)?.id === 'anthropic';
     return isNative ? direct : renamed;
   }
   const baseUrl = sidecarUrl ?? findAnthropicEndpoint(route.baseUrl);
