@@ -286,7 +286,7 @@ test('a claim takes only its chats from the agent, and only until it expires', a
   expect(received).toEqual(['claimed']);
 });
 
-test('every type of message becomes readable text, and its files are saved under new names', async () => {
+test('every type of message becomes readable text, and the owner’s files are saved under new names', async () => {
   await supervisor.start(FEISHU_BOT);
   const item = (text: string) => ({
     msg_type: 'text',
@@ -311,7 +311,7 @@ test('every type of message becomes readable text, and its files are saved under
       /^<file key="file_1" name="..\/Q4 &quot;Report&quot;.pdf"\/>\n\[Attached file: original_name: /,
     ],
     ['file', file, /inbound.\w+-Q4 _Report_.pdf"\]$/],
-    ['file', { file_key: 'file_gone' }, /could not be downloaded: .*404/],
+    ['file', { file_key: 'file_gone' }, /was not downloaded: .*404/],
     [
       'post',
       {
@@ -335,6 +335,9 @@ test('every type of message becomes readable text, and its files are saved under
     await deliver({ fields: { message_type: type, content: JSON.stringify(content) } });
     expect(events.at(-1)?.text).toMatch(text);
   }
+  const fields = { message_type: 'file', content: JSON.stringify(file) };
+  await deliver({ sender: 'ou_stranger', fields });
+  expect(events.at(-1)?.text).toMatch(/was not downloaded: .*its sender does not own the bot\]$/);
   const folder = join(userData, 'feishu-bridge/apps/default/uploads/inbound');
   const saved = readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'));
   expect(saved.sort()).toEqual(['content of file_1', 'content of file_1', 'content of img_1']);

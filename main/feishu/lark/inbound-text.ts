@@ -27,19 +27,22 @@ type Attach = (attachment: Omit<Attachment, 'messageId'>) => Promise<string>;
 
 const MAX_FORWARD_PAGES = 20;
 
+/** The files of strangers are left where they are: they would take the room of the owner's. */
 export async function extractInboundText(
   client: LarkRestClient,
   message: RawMessage,
+  isFromOwner: () => Promise<boolean>,
 ): Promise<string> {
   const messageId = message.message_id;
   if (message.message_type === 'merge_forward') return readForward(client, messageId);
   return convert(message, async (attachment) => {
     const name = attachment.name ? `original_name: ${JSON.stringify(attachment.name)}, ` : '';
     try {
+      if (!(await isFromOwner())) throw new Error('its sender does not own the bot');
       const path = await saveAttachment(client, { ...attachment, messageId });
       return `\n[Attached ${attachment.type}: ${name}path: ${JSON.stringify(path)}]`;
     } catch (error) {
-      return `\n[The ${attachment.type} could not be downloaded: ${name}${messageOf(error)}]`;
+      return `\n[The ${attachment.type} was not downloaded: ${name}${messageOf(error)}]`;
     }
   });
 }

@@ -1,13 +1,14 @@
 // The SDK's event client behind the `FeishuWSClient` interface.
 import { EventEmitter } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { extractLarkApiCode, LARK_ERROR } from '@kivostrell/feishu-bridge';
+import { extractLarkApiCode, getCachedAppOwner, LARK_ERROR } from '@kivostrell/feishu-bridge';
 import { findProxyAgent } from '@kivostrell/kivoagent/model/proxy';
 import type { WSClient } from '@larksuiteoapi/node-sdk';
 import { messageOf } from '../../../contracts/message-of.ts';
 import {
   DEFAULT_ACCOUNT_ID,
   type FeishuCredentials,
+  getOwnerCacheFile,
   getServiceOrigin,
   readFeishuSecret,
 } from '../config.ts';
@@ -177,7 +178,7 @@ class LarkWSAdapter implements FeishuWSClient {
     const senderOpenId = sender?.sender_id?.open_id;
     const [senderName, userText] = await Promise.all([
       senderOpenId && this.#resolveSenderName(chatId, senderOpenId),
-      extractInboundText(this.#client, message),
+      extractInboundText(this.#client, message, () => this.#isOwner(senderOpenId)),
     ]);
     const mentions = (message.mentions ?? []).flatMap(({ id, name }) =>
       id?.open_id ? [{ openId: id.open_id, name }] : [],
@@ -197,6 +198,13 @@ class LarkWSAdapter implements FeishuWSClient {
         ...(senderName && { senderName }),
       },
     };
+  }
+
+  async #isOwner(openId: string | undefined): Promise<boolean> {
+    const { appId } = this.#credentials;
+    return (
+      !!openId && openId === (await getCachedAppOwner(this.#client, appId, getOwnerCacheFile()))
+    );
   }
 
   async #resolveSenderName(chatId: string, openId: string): Promise<string | undefined> {
