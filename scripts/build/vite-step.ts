@@ -3,7 +3,13 @@ import { resolve } from 'node:path';
 import type { BuildStep } from './builder.ts';
 
 /** What any page may import. */
-const sharedSources = ['contracts/**', 'packages/*/src/**', 'package.json', 'package-lock.json'];
+const sharedSources = [
+  'contracts/**',
+  'packages/*/src/**',
+  'resources/catalog-fallback.json',
+  'package.json',
+  'package-lock.json',
+];
 
 /** Builds the pages of one Vite configuration. */
 export function viteStep(name: string, configFile: string, sources: string[]): BuildStep {
