@@ -56,7 +56,9 @@ function ActivityRow({ activity }: { activity: ChatActivity }) {
       </span>
       <span className="activity-title">{title}</span>
       {detail && !isOpen && <span className="activity-preview">{previewOf(detail)}</span>}
-      {elapsedMs > 0 && <span className="activity-time">{formatElapsed(elapsedMs)}</span>}
+      {elapsedMs >= 1_000 && (
+        <span className="activity-time">{(elapsedMs / 1_000).toFixed(1)}s</span>
+      )}
     </>
   );
   if (!detail) return <div className="activity">{row}</div>;
@@ -84,5 +86,3 @@ function elapsedTime({ type, elapsedMs, startedAt, endedAt }: ChatActivity): num
   if (elapsedMs) return elapsedMs;
   return startedAt && endedAt ? endedAt - startedAt : 0;
 }
-
-const formatElapsed = (ms: number) => (ms < 1_000 ? `${ms}ms` : `${(ms / 1_000).toFixed(1)}s`);
