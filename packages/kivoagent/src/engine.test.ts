@@ -813,7 +813,7 @@ test("a run leaves out or summarizes the session's earlier messages if it is ask
   expect(lastRequest()).not.toMatch(/Short notes|Go on/);
 });
 
-test('after many long files, the agent still has its request, and the notes are made of all that the user wrote', async () => {
+test('after many long files, the agent still has its request, and the notes are made of all that was written and read', async () => {
   const summaries: string[] = [];
   let readCount = 0;
   const { say, appDir, server } = await open(
@@ -829,7 +829,8 @@ test('after many long files, the agent still has its request, and the notes are 
     { maxContextTokens: 16_000 },
   );
   for (let mail = 1; mail <= 60; mail++) {
-    writeFileSync(join(appDir, `mail-${mail}.txt`), `Mail ${mail} ${'about money '.repeat(300)}`);
+    const filler = 'about money '.repeat(150);
+    writeFileSync(join(appDir, `mail-${mail}.txt`), `${filler} order-${mail}; ${filler}`);
   }
   await say('My daughter is allergic to nuts');
   await say('Go through the 60 mails, list the refunds in French, leave out Graz');
@@ -838,7 +839,11 @@ test('after many long files, the agent still has its request, and the notes are 
   expect(summaries[0]).toContain('allergic to nuts');
   for (const text of summaries) expect(text).toContain('leave out Graz');
   expect(readCount).toBe(60);
-  expect(JSON.stringify(server.requests.at(-1)?.body.messages)).toContain('leave out Graz');
+  const last = JSON.stringify(server.requests.at(-1)?.body.messages);
+  expect(last).toContain('leave out Graz');
+  const noted = [...summaries, last].join();
+  const orders = Array.from({ length: 60 }, (_, index) => `order-${index + 1};`);
+  expect(orders.filter((order) => !noted.includes(order))).toEqual([]);
 });
 
 test('a long conversation is compacted and stays within the working context', async () => {

@@ -49,7 +49,7 @@ export function splitForSummary(messages: Message[], maxContextTokens: number) {
   return { older: messages.slice(0, start), kept: messages.slice(start) };
 }
 
-export const summaryRequest = `Write down what has to be known to go on with this conversation without having read it: what the user wants and has decided, what was done and to which files, what was found out, what is still open. Take over what still holds of earlier notes. Keep names, paths and numbers exact. Write in the user's language, at most 800 words, nothing but the notes.`;
+export const summaryRequest = `Write down what has to be known to go on with this conversation without having read it: what the user wants and has decided, what was done and to which files, what was found out, what is still open. Take over what still holds of earlier notes. Keep names, paths and numbers exact. Write in the user's language, at most 800 words, nothing but the notes. Where results are being collected, all of them so far come on top of that, one by one, and how far the work has come.`;
 
 const summaryTitle = 'What was said before, in short:';
 
@@ -59,20 +59,21 @@ export const summaryMessage = (summary: string): Message => ({
 });
 
 /**
- * The conversation as plain text. To make it fit, all parts are shortened alike, and what the user has
+ * The conversation as plain text. To make it fit, the longest parts are shortened, and what the user has
  * written and the notes of an earlier summary only if that isn't enough.
  */
-export function transcriptOf(messages: readonly Message[], maxLength: number): string {
+export function transcriptOf(messages: readonly Message[], maxTokens = Infinity): string {
   const lines = messages.flatMap(linesOf);
-  let maxPartLength = 2_000;
-  let maxKeptLength = maxLength / 2;
+  let maxPartLength = maxTokens * 4;
+  let maxKeptLength = maxPartLength / 2;
   for (;;) {
     const text = lines
       .map(
         ({ title, text, isKept }) => title + shorten(text, isKept ? maxKeptLength : maxPartLength),
       )
       .join('\n');
-    if (text.length <= maxLength || maxKeptLength < 50) return text.slice(-maxLength);
+    if (tokensOfText(text) <= maxTokens) return text;
+    if (maxKeptLength < 50) return text.slice(-maxTokens);
     if (maxPartLength > 50) maxPartLength /= 2;
     else maxKeptLength /= 2;
   }

@@ -84,12 +84,12 @@ export class Conversation {
       ? splitForSummary(this.messages, this.#maxTokens)
       : { older: [...this.messages], kept: [] };
     if (older.length === 0) return;
-    // Even at one token per character, this leaves half the context for the summary.
-    const longest = this.#maxTokens / 2;
-    const notes = await summarize(`${transcriptOf(older, longest)}\n\n${summaryRequest}`);
-    // If the model returned no summary, fall back to a shortened transcript.
-    const summary = notes || transcriptOf(older, longest / 8);
-    const words = keepsLatest ? keptWords(older, kept, longest / 4) : [];
+    const notesOn = (transcript: string) => summarize(`${transcript}\n\n${summaryRequest}`);
+    // The model has mostly just taken all of it. If not, the rest must fit even at one token per character.
+    const shortened = () => transcriptOf(older, this.#maxTokens / 8);
+    const notes = (await notesOn(transcriptOf(older))) || (await notesOn(shortened()));
+    const summary = notes || shortened();
+    const words = keepsLatest ? keptWords(older, kept, this.#maxTokens / 8) : [];
     await this.replace([...words, summaryMessage(summary), ...kept]);
   }
 
