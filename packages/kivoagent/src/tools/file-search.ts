@@ -70,17 +70,21 @@ export async function searchFiles(
   const skipped = { documents: [] as string[], large: [] as string[] };
   for (const file of files) {
     signal.throwIfAborted();
-    if (documents.test(file.path)) skipped.documents.push(file.path);
-    else if (file.size > maxFileBytes) skipped.large.push(file.path);
-    else {
-      const bytes = await readFile(join(root, file.path)).catch(() => Buffer.of());
-      if (isBinary(bytes)) continue;
-      const lines = match(splitLines((await decodeText(bytes)).text));
-      if (typeof lines === 'string') return lines;
-      for (const [number, line] of lines) {
-        found.push(`${file.path}:${number}: ${line.trim().slice(0, maxLineLength)}`);
-        if (found.length === maxLines) return { lines: [...found, '… and more'], notSearched: [] };
-      }
+    const isLarge = file.size > maxFileBytes;
+    const bytes = isLarge
+      ? undefined
+      : await readFile(join(root, file.path)).catch(() => Buffer.of());
+    // By the content: some programs save web pages under the names of documents.
+    if (!bytes || isBinary(bytes) || bytes.indexOf('%PDF') === 0) {
+      if (documents.test(file.path)) skipped.documents.push(file.path);
+      else if (isLarge) skipped.large.push(file.path);
+      continue;
+    }
+    const lines = match(splitLines((await decodeText(bytes)).text));
+    if (typeof lines === 'string') return lines;
+    for (const [number, line] of lines) {
+      found.push(`${file.path}:${number}: ${line.trim().slice(0, maxLineLength)}`);
+      if (found.length === maxLines) return { lines: [...found, '… and more'], notSearched: [] };
     }
   }
   return { lines: found, notSearched: describeSkipped(skipped, isComplete) };
