@@ -13,6 +13,7 @@ const nodeOnly = [
   'contracts/cli-bridge/{client,discovery}.ts',
   'contracts/identity-db/sqlite-adapter.ts',
   'contracts/authoring/{workspace,run-log,manifest-coercion}.ts',
+  'contracts/self-test/accepted-findings.ts',
 ];
 
 test('the contracts load in a page', async () => {
