@@ -6,6 +6,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { FeishuMessageEvent } from '../../contracts/ipc/feishu.ts';
 import { type FakeFeishu, FEISHU_BOT, OWNER, useFeishu } from '../../testing/services/feishu.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { openMessage } from '../im/chat-control.ts';
 import { readFeishuConfig, writeFeishuConfig, writeFeishuSecret } from './config.ts';
 import { setCardActionHandler } from './lark/ws-adapter.ts';
 import { pollQrRegistration } from './qr-registration.ts';
@@ -47,7 +48,7 @@ function createSupervisor(): FeishuSupervisor {
       kivoAppId: 'id',
       appDir: '',
       workspaceDir: '',
-      stopsRun: () => false,
+      openMessage,
     }),
     onStatus: ({ state }) => states.push(state),
     onEvent: (event) => events.push(event),

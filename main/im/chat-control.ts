@@ -10,23 +10,34 @@ const stop = /^\s*(?:stop|cancel|停|停止|停下|停一下|取消)[\s.!。！]
 const newConversation = /^\s*\/new\s*$/i;
 const yes = /^\s*(?:yes|ok|okay|好|好的|可以|是|是的|允许|同意)[\s.!。！]*$/iu;
 
-const runs = new Map<string, AbortController>();
+/** By chat: the message whose run goes on, and those that wait for their turn. */
+const openMessages = new Map<string, Set<AbortController>>();
 
-/** Notes a run until `end` is called. `signal` aborts it from outside, too. */
-export function beginRun(sessionId: string, signal?: AbortSignal) {
-  const controller = new AbortController();
-  runs.set(sessionId, controller);
-  return {
-    signal: AbortSignal.any([controller.signal, ...(signal ? [signal] : [])]),
-    end: () => void (runs.get(sessionId) === controller && runs.delete(sessionId)),
-  };
+export interface OpenMessage {
+  /** Aborts when the user says "stop". */
+  signal: AbortSignal;
+  /** Called when its run has ended, or won't begin. */
+  close(): void;
 }
 
-/** If the message only says "stop", ends the chat's run. False if there is none, or the message says more. */
-export function stopsRun(sessionId: string, message: string): boolean {
-  const run = stop.test(message) ? runs.get(sessionId) : undefined;
-  run?.abort();
-  return run !== undefined;
+/**
+ * Takes a message when it arrives: a "stop" may follow before its run begins. One that only says "stop"
+ * ends the chat's open messages, needs no answer, and returns undefined.
+ */
+export function openMessage(sessionId: string, text: string): OpenMessage | undefined {
+  const messages = openMessages.get(sessionId) ?? new Set();
+  if (messages.size > 0 && stop.test(text)) {
+    for (const message of messages) message.abort();
+    return undefined;
+  }
+  const message = new AbortController();
+  openMessages.set(sessionId, messages.add(message));
+  return {
+    signal: message.signal,
+    close() {
+      if (messages.delete(message) && messages.size === 0) openMessages.delete(sessionId);
+    },
+  };
 }
 
 export const beginsAnew = (message: RunRequest['message']): boolean =>

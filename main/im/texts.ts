@@ -5,6 +5,10 @@ import { readMainWindowLocale } from '../core/page-locale.ts';
 const im = defineTexts({
   working: { en: 'Working…', zh: '处理中…' },
   cancelled: { en: 'Cancelled', zh: '已取消' },
+  waits: {
+    en: '(I am still at your earlier message, and read this one afterwards. Reply “stop” to end both.)',
+    zh: '（我还在处理上一条消息，之后再看这一条。回复「停止」可全部取消。）',
+  },
   newConversation: {
     en: 'A new conversation begins here. I no longer know what was said before.',
     zh: '新对话从这里开始，之前的内容我不再记得。',

@@ -9,6 +9,8 @@ import type { WechatInboundMessage } from './inbound.ts';
 
 export interface WechatBridgeContext extends ImBridgeContext {
   idleTimeoutMs?: number;
+  /** After this long, a message that waits for an earlier one gets a notice. */
+  waitingNoticeMs?: number;
 }
 
 /** A live run sends a heartbeat every 15 s, also during a long command. */
@@ -33,6 +35,7 @@ export async function runAgent(
 ): Promise<Reply | undefined> {
   const { idleTimeoutMs = DEFAULT_IDLE_TIMEOUT_MS } = context;
   const t = await getImTranslator();
+  if (cancellation.aborted) return undefined;
   const idle = new AbortController();
   const watchdog = setTimeout(() => {
     console.warn(`[wechat-bridge] idle timeout after ${idleTimeoutMs}ms — aborting run`);

@@ -5,6 +5,7 @@ import type { KivoAgentEvent, RunRequest } from '@kivostrell/kivoagent';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type FakeWechat, useWechat } from '../../testing/services/wechat.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { openMessage } from '../im/chat-control.ts';
 import { deleteWechatToken, getOpenMessagesFile, readSyncBuf } from './config.ts';
 import { beginWechatQr, pollWechatQr } from './qr-login.ts';
 import { WechatSupervisor } from './supervisor.ts';
@@ -15,6 +16,7 @@ let supervisor: WechatSupervisor;
 let states: string[];
 let runs: RunRequest[];
 let idleTimeoutMs: number;
+let waitingNoticeMs: number;
 /** A run for "wait" lasts until this resolves; one for "stall" until it is aborted. */
 let release: PromiseWithResolvers<void>;
 
@@ -30,7 +32,8 @@ async function* run(request: RunRequest): AsyncGenerator<KivoAgentEvent> {
   // Who knows what the answer quotes, before the run has ended?
   const quote = message === 'stall' ? `\nfile: ${import.meta.filename}` : '';
   yield { type: 'delta', text: `Half${quote}` };
-  if (message === 'stall') await new Promise((done) => signal?.addEventListener('abort', done));
+  if (message === 'stall' && !signal?.aborted)
+    await new Promise((done) => signal?.addEventListener('abort', done));
   signal?.throwIfAborted();
   if (message === 'replaced engine') {
     yield { type: 'run_ended', reason: 'aborted', finalText: '' } as never;
@@ -59,16 +62,17 @@ beforeEach(async () => {
   folder = await useTemporaryUserData();
   vi.stubEnv('HOME', folder);
   wechat = await useWechat();
-  [states, runs, release, idleTimeoutMs] = [[], [], Promise.withResolvers(), 600_000];
+  [states, runs, release] = [[], [], Promise.withResolvers()];
+  [idleTimeoutMs, waitingNoticeMs] = [600_000, 600_000];
   const context = {
     engine: { run },
     kivoAppId: 'id',
     appDir: '',
     workspaceDir: '',
-    stopsRun: () => false,
+    openMessage,
   };
   supervisor = new WechatSupervisor({
-    getBridgeContext: () => ({ ...context, idleTimeoutMs }),
+    getBridgeContext: () => ({ ...context, idleTimeoutMs, waitingNoticeMs }),
     onStatus: ({ state }) => states.push(state),
     firstReconnectDelayMs: 10,
   });
@@ -108,6 +112,23 @@ test('sleep cancels the messages before it, and the next one waits for the endin
   release.resolve();
   await untilShown('Cancelled', 'Cancelled', 'after');
   expect(runs).toHaveLength(2);
+});
+
+test('a message that waits says how to stop, and "stop" ends it with the running one', async () => {
+  waitingNoticeMs = 10;
+  await logIn();
+  wechat.deliver('stall');
+  wechat.deliver('please stop');
+  await untilShown(expect.stringContaining('Reply “stop” to end both'));
+  wechat.deliver('stop');
+  await untilShown(expect.anything(), 'Cancelled', 'Cancelled');
+  // Here the run may not even have begun when the "stop" is there.
+  wechat.deliver('stall');
+  wechat.deliver('停！');
+  await untilShown(expect.anything(), 'Cancelled', 'Cancelled', 'Cancelled');
+  wechat.deliver('next');
+  await expect.poll(() => wechat.shown().at(-1)).toBe('next');
+  expect(runs.map(({ message }) => message)).not.toContain('please stop');
 });
 
 test('a message whose file is still downloading when the computer sleeps is answered afterwards', async () => {

@@ -7,6 +7,7 @@ import {
   type WechatStatus,
 } from '../../contracts/ipc/wechat.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import type { OpenMessage } from '../im/chat-control.ts';
 import { OpenItems } from '../im/open-items.ts';
 import { getImTranslator } from '../im/texts.ts';
 import {
@@ -43,7 +44,7 @@ interface Session {
   context: WechatBridgeContext;
   recentMessages: WechatRecentMessage[];
   /** Not answered yet. */
-  openMessages: Set<WechatInboundMessage>;
+  openMessages: Map<WechatInboundMessage, OpenMessage>;
 }
 
 const WECHAT_RECENT_MESSAGE_LIMIT = 200;
@@ -93,7 +94,7 @@ export class WechatSupervisor {
       if (this.#isActive) return { ok: true, state, skipped: 'already-running' };
     } else {
       this.#teardown();
-      this.#session = { runtime, context, recentMessages: [], openMessages: new Set() };
+      this.#session = { runtime, context, recentMessages: [], openMessages: new Map() };
       for (const { accountId, chatId, contextToken } of this.#unanswered.takeLeft()) {
         if (accountId !== runtime.accountId || !chatId) continue;
         void sayCancelled(this.#session, { ctx: { accountId, chatId, contextToken } });
@@ -179,13 +180,28 @@ export class WechatSupervisor {
   #receive(session: Session, message: WechatInboundMessage): void {
     if (session !== this.#session) return void sayCancelled(session, message);
     remember(session.recentMessages, message);
-    if (session.context.stopsRun(getWechatSessionId(message.ctx), message.userText)) return;
-    session.openMessages.add(message);
+    const open = session.context.openMessage(getWechatSessionId(message.ctx), message.userText);
+    if (!open) return;
+    const [earlier, ...others] = session.openMessages.keys();
+    if (earlier && others.length === 0) void this.#sayThatItWaits(session, message, earlier);
+    session.openMessages.set(message, open);
     this.#unanswered.add(message.ctx);
     this.#queue.enqueue(message, this.#work.signal).finally(() => {
+      open.close();
       // Otherwise its notice is still on the way.
       if (session.openMessages.delete(message)) this.#unanswered.delete(message.ctx);
     });
+  }
+
+  /** Not at once: a photo and the words about it are two messages. */
+  async #sayThatItWaits(session: Session, ...messages: WechatInboundMessage[]): Promise<void> {
+    await sleep(session.context.waitingNoticeMs ?? 5000, undefined, { ref: false });
+    const [message] = messages;
+    if (!message || !messages.every((one) => session.openMessages.has(one))) return;
+    const t = await getImTranslator();
+    await sendWechatText(senderOf(session, message), t('im.waits')).catch((error) =>
+      console.warn('[wechat-bridge] a notice was not sent:', messageOf(error)),
+    );
   }
 
   /** Network failures are retried forever: a laptop may be offline for days. */
@@ -198,7 +214,7 @@ export class WechatSupervisor {
 
   /** Who waits for an answer learns that none will come. */
   #teardown(): void {
-    for (const message of this.#session?.openMessages ?? []) {
+    for (const message of this.#session?.openMessages.keys() ?? []) {
       const notice = sayCancelled(this.#session as Session, message);
       void notice.then(() => this.#unanswered.delete(message.ctx));
     }
@@ -210,10 +226,13 @@ export class WechatSupervisor {
 
   async #answer(message: WechatInboundMessage, signal: AbortSignal): Promise<void> {
     const session = this.#session;
-    const answer = session && (await runAgent(session.context, message, signal));
-    if (!session) return;
+    const open = session?.openMessages.get(message);
+    if (!session || !open) return;
+    const cancellation = AbortSignal.any([signal, open.signal]);
+    const answer = await runAgent(session.context, message, cancellation);
+    open.close();
     if (answer === undefined) {
-      // Not by us: a change of the model route, for one, ends every run.
+      // By the user's "stop", or a change of the model route, which ends every run.
       if (!signal.aborted) void sayCancelled(session, message);
       return;
     }

@@ -15,10 +15,15 @@ export interface FeishuBridgeConfig {
   /** The open id of the only user who may run the agent. Never rejects. */
   resolveOwner(): Promise<string | undefined>;
   getInstructions?(): string | undefined;
-  /** Ends the session's run if the message only says "stop". It then gets no answer of its own. */
-  stopsRun(sessionId: string, message: string): boolean;
+  /** Takes a message of the owner. Undefined if it only says "stop", and has ended the others. */
+  openMessage(sessionId: string, text: string): OpenMessage | undefined;
   /** The language of the notices. Never rejects. */
   readLocale(): Promise<'en' | 'zh'>;
+}
+
+interface OpenMessage {
+  signal: AbortSignal;
+  close(): void;
 }
 
 export interface DispatchRequest {
@@ -45,15 +50,19 @@ export interface FeishuBridge {
   dispatch(request: DispatchRequest): DispatchResult;
 }
 
-type Notices = { slowModel: string } & Partial<Record<RunEndedEvent['reason'], string>>;
+type Notices = { waits: string; slowModel: string } & Partial<
+  Record<RunEndedEvent['reason'], string>
+>;
 
 const NOTICES: Record<'en' | 'zh', Notices> = {
   en: {
+    waits: 'Working… (one message after the other; reply “stop” to end them all)',
     slowModel: 'Working… (the model is slow to answer, please wait)',
     timeout: 'This took too long. Reply “continue” to go on.',
     max_rounds: 'The limit of steps for one message is reached. Reply “continue” to go on.',
   },
   zh: {
+    waits: '处理中…（消息按顺序处理，回复「停止」可全部取消）',
     slowModel: '处理中…（模型响应较慢，请稍候）',
     timeout: '处理超时，回复「继续」可以接着做。',
     max_rounds: '已达到单次处理的步数上限，回复「继续」可以接着做。',
@@ -77,14 +86,21 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
     const sessionId = ['feishu', chatId, threadId].filter(Boolean).join('-');
 
     // A message that has to wait gets its placeholder at once.
-    const card = isFromOwner(request).then((isAdmitted) =>
-      isAdmitted && !config.stopsRun(sessionId, request.userText)
-        ? cardChannel.postPlaceholder(request.ctx)
-        : undefined,
-    );
-    const run = Promise.all([card, queues.get(sessionId)]).then(async ([cardId]) =>
-      cardId ? { cardId, answer: await runAgent(request, sessionId, cardId) } : undefined,
-    );
+    const earlier = queues.get(sessionId);
+    const opened = isFromOwner(request).then(async (isAdmitted) => {
+      const message = isAdmitted && config.openMessage(sessionId, request.userText);
+      if (!message) return undefined;
+      const cardId = cardChannel.postPlaceholder(request.ctx);
+      if (earlier) cardChannel.editCard(cardId, NOTICES[await config.readLocale()].waits);
+      return { ...message, cardId };
+    });
+    const run = Promise.all([opened, earlier]).then(async ([message]) => {
+      if (!message) return undefined;
+      const { cardId, signal, close } = message;
+      const answer = await runAgent(request, sessionId, cardId, signal);
+      close();
+      return { cardId, answer };
+    });
     queues.set(sessionId, run);
 
     const completion = run
@@ -108,8 +124,13 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
   }
 
   /** Resolves to the answer to show, or to undefined if the run was cancelled. Never rejects. */
-  async function runAgent(request: DispatchRequest, sessionId: string, cardId: string) {
-    const { signal } = cancellation;
+  async function runAgent(
+    request: DispatchRequest,
+    sessionId: string,
+    cardId: string,
+    stopped: AbortSignal,
+  ) {
+    const signal = AbortSignal.any([cancellation.signal, stopped]);
     const notices = NOTICES[await config.readLocale()];
     if (signal.aborted) return undefined;
     const watchdog = setTimeout(
