@@ -187,7 +187,7 @@ const sendFileTool = defineTool({
     call.emit({ type: 'file', ...sent, sizeBytes: found.size });
     const goes = `${sent.fileName} goes to the user with your answer.`;
     return copyPath
-      ? `${goes} Their copy is ${copyPath}. They may edit it: start from it if they want a change.`
+      ? `${goes} Their copy is ${copyPath}. Start each change from it: they may edit it, and other conversations may write over yours.`
       : goes;
   },
 });
