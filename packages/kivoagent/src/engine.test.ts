@@ -846,6 +846,22 @@ test('after many long files, the agent still has its request, and the notes are 
   expect(orders.filter((order) => !noted.includes(order))).toEqual([]);
 });
 
+test('files that fill the context when they are read together are cut, so that the work goes on', async () => {
+  const read = ['a.txt', 'b.txt'].map((path) => ({ name: 'read_file', input: { path } }));
+  const { say, appDir, server } = await open(
+    ({ body }, index) => {
+      if (JSON.stringify(body.messages).length / 4 > 16_000)
+        return { status: 400, error: 'prompt is too long' };
+      return index === 0 ? { tools: read } : { text: 'Done' };
+    },
+    { maxContextTokens: 16_000 },
+  );
+  for (const { input } of read) writeFileSync(join(appDir, input.path), 'a line\n'.repeat(9_000));
+  expect(endOf(await say('Compare the two files')).reason).toBe('completed');
+  const last = JSON.stringify(server.requests.at(-1)?.body.messages);
+  expect(last.match(/Read the rest in smaller parts/g)).toHaveLength(2);
+});
+
 test('a long conversation is compacted and stays within the working context', async () => {
   const { say, server, engine } = await open(
     (request) =>

@@ -5,6 +5,8 @@ import type { Message } from '../sessions/session-log.ts';
 export const compactAt = 0.75;
 /** The share of the working context that is kept verbatim. */
 const keptShare = 0.2;
+/** What the newest tool results, which are always kept, may take of it. */
+const resultShare = 0.4;
 export const tokensOfImage = 1_500;
 /** A shorter conversation costs less than its summary would. */
 export const minTokensToSummarize = 2_000;
@@ -46,7 +48,35 @@ export function splitForSummary(messages: Message[], maxContextTokens: number) {
       messages.findLastIndex(({ role }) => role !== 'tool'),
     ),
   );
-  return { older: messages.slice(0, start), kept: messages.slice(start) };
+  const kept = withFittingResults(messages.slice(start), maxContextTokens * resultShare);
+  return { older: messages.slice(0, start), kept };
+}
+
+/** Files that were read together can fill the context, and then no later call could succeed. */
+function withFittingResults(messages: Message[], maxTokens: number): Message[] {
+  let fitting = messages;
+  for (
+    let length = maxTokens * 4;
+    estimateTokens(fitting) > maxTokens && length > 500;
+    length /= 2
+  ) {
+    fitting = messages.map((message) =>
+      message.role === 'tool'
+        ? { ...message, content: message.content.map((part) => cutResult(part, length)) }
+        : message,
+    );
+  }
+  return fitting;
+}
+
+type ToolPart = Extract<Message, { role: 'tool' }>['content'][number];
+
+function cutResult(part: ToolPart, length: number): ToolPart {
+  if (part.type !== 'tool-result' || part.output.type !== 'text') return part;
+  const { value } = part.output;
+  if (value.length <= length) return part;
+  const note = '… cut here: there was no room for more. Read the rest in smaller parts.';
+  return { ...part, output: { ...part.output, value: `${value.slice(0, length)}\n${note}` } };
 }
 
 export const summaryRequest = `Write down what has to be known to go on with this conversation without having read it: what the user wants and has decided, what was done and to which files, what was found out, what is still open. Take over what still holds of earlier notes. Keep names, paths and numbers exact. Write in the user's language, at most 800 words, nothing but the notes. Where results are being collected, all of them so far come on top of that, one by one, and how far the work has come.`;
