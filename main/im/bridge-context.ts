@@ -13,13 +13,19 @@ import { requestCommandApprovalFromRenderer } from '../engine-bridge/programs/co
 import { recordRunEndedToLedger } from '../engine-bridge/runs/run-ledger.ts';
 import { wrapEngineForChatScope } from '../engine-bridge/runs/run-scope.ts';
 import { WritingRun } from '../engine-bridge/runs/writing-run.ts';
-import { askInChat, beginsAnew, type OpenMessage, openMessage } from './chat-control.ts';
+import {
+  askInChat,
+  beginsAnew,
+  type ImRunRequest,
+  type OpenMessage,
+  openMessage,
+} from './chat-control.ts';
 import { copyNamedFiles } from './inbound-files.ts';
 import { FILE_MARKER_OPENING } from './outbound-files.ts';
 import { getImTranslator } from './texts.ts';
 
 export interface ImBridgeContext {
-  engine: { run(request: RunRequest): AsyncIterable<KivoAgentEvent> };
+  engine: { run(request: ImRunRequest): AsyncIterable<KivoAgentEvent> };
   kivoAppId: string;
   appDir: string;
   workspaceDir: string;
@@ -56,7 +62,7 @@ export function getBridgeContext(platform: 'feishu' | 'wechat'): ImBridgeContext
 }
 
 /** The `finalText` of these runs includes the question that the agent is waiting on, if any. */
-async function* runForIm(given: RunRequest): AsyncGenerator<KivoAgentEvent> {
+async function* runForIm(given: ImRunRequest): AsyncGenerator<KivoAgentEvent> {
   const request = given.hasOtherReaders ? await inFolderOfGroup(given) : given;
   await mkdir(request.appDir, { recursive: true });
   // Holds the run's programs. These runs cannot change apps, so no app has to abort them.
@@ -117,7 +123,7 @@ async function* runForIm(given: RunRequest): AsyncGenerator<KivoAgentEvent> {
 }
 
 /** Others could have the agent show them files from the owner's own chat with the bot. */
-async function inFolderOfGroup(request: RunRequest): Promise<RunRequest> {
+async function inFolderOfGroup(request: ImRunRequest): Promise<ImRunRequest> {
   const { message, sessionId = '' } = request;
   const appDir = join(request.appDir, 'groups', sanitizeFileName(sessionId));
   const text = typeof message === 'string';

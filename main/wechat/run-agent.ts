@@ -4,6 +4,7 @@ import type { FileLimit } from '@kivostrell/kivoagent/events';
 import { noFiles } from '@kivostrell/kivoagent/files/file-limit';
 import { messageOf } from '../../contracts/message-of.ts';
 import type { ImBridgeContext } from '../im/bridge-context.ts';
+import type { OpenMessage } from '../im/chat-control.ts';
 import { getImTranslator } from '../im/texts.ts';
 import type { WechatInboundMessage } from './inbound.ts';
 
@@ -31,9 +32,11 @@ interface Reply {
 export async function runAgent(
   context: WechatBridgeContext,
   { userText, ctx }: WechatInboundMessage,
-  cancellation: AbortSignal,
+  { canAllow, signal: stopped }: OpenMessage,
+  ended: AbortSignal,
 ): Promise<Reply | undefined> {
   const { idleTimeoutMs = DEFAULT_IDLE_TIMEOUT_MS } = context;
+  const cancellation = AbortSignal.any([ended, stopped]);
   const t = await getImTranslator();
   if (cancellation.aborted) return undefined;
   const idle = new AbortController();
@@ -49,6 +52,7 @@ export async function runAgent(
   try {
     const events = context.engine.run({
       message: userText,
+      canAllow,
       appId: context.kivoAppId,
       op: 'chat',
       appDir: context.appDir,

@@ -228,9 +228,7 @@ export class WechatSupervisor {
     const session = this.#session;
     const open = session?.openMessages.get(message);
     if (!session || !open) return;
-    const cancellation = AbortSignal.any([signal, open.signal]);
-    const answer = await runAgent(session.context, message, cancellation);
-    open.close();
+    const answer = await runAgent(session.context, message, open, signal);
     if (answer === undefined) {
       // By the user's "stop", or a change of the model route, which ends every run.
       if (!signal.aborted) void sayCancelled(session, message);

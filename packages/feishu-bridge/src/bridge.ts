@@ -5,7 +5,9 @@ import type { CardChannel, ChannelThreadingToolContext } from './card-channel.ts
 import { formatLarkError } from './lark-errors.ts';
 
 export interface FeishuBridgeConfig {
-  engine: { run(request: RunRequest): AsyncIterable<KivoAgentEvent> };
+  engine: {
+    run(request: RunRequest & Pick<OpenMessage, 'canAllow'>): AsyncIterable<KivoAgentEvent>;
+  };
   kivoAppId: string;
   appDir: string;
   workspaceDir: string;
@@ -23,6 +25,8 @@ export interface FeishuBridgeConfig {
 
 interface OpenMessage {
   signal: AbortSignal;
+  /** Whether it can allow what the last answer has asked. */
+  canAllow: boolean;
   close(): void;
 }
 
@@ -96,19 +100,18 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
     });
     const run = Promise.all([opened, earlier]).then(async ([message]) => {
       if (!message) return undefined;
-      const { cardId, signal, close } = message;
-      const answer = await runAgent(request, sessionId, cardId, signal);
-      close();
-      return { cardId, answer };
+      return { ...message, answer: await runAgent(request, sessionId, message) };
     });
     queues.set(sessionId, run);
 
     const completion = run
-      .then((reply) => {
+      .then(async (reply) => {
         if (queues.get(sessionId) === run) queues.delete(sessionId);
         if (!reply) return;
-        if (reply.answer === undefined) return cardChannel.cancelCard(reply.cardId);
-        return cardChannel.finalizeCard(reply.cardId, reply.answer.text, reply.answer.fileLimit);
+        const { cardId, answer, close } = reply;
+        if (answer) await cardChannel.finalizeCard(cardId, answer.text, answer.fileLimit);
+        else await cardChannel.cancelCard(cardId);
+        close();
       })
       .finally(() => completions.delete(completion));
     completions.add(completion);
@@ -127,8 +130,7 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
   async function runAgent(
     request: DispatchRequest,
     sessionId: string,
-    cardId: string,
-    stopped: AbortSignal,
+    { cardId, canAllow, signal: stopped }: OpenMessage & { cardId: string },
   ) {
     const signal = AbortSignal.any([cancellation.signal, stopped]);
     const notices = NOTICES[await config.readLocale()];
@@ -143,6 +145,7 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
     try {
       const events = config.engine.run({
         message: request.userText,
+        canAllow,
         appId: config.kivoAppId,
         op: 'chat',
         appDir: config.appDir,
