@@ -28,7 +28,7 @@ export const notificationFamily = defineFamily(notificationActions, {
       );
       await showApp(appId).catch(() => {});
     };
-    // The system names the sender by its address.
+    // The system names the browser, or an address, as the sender.
     const { locale } = getAppViewManager()?.contexts.get(appId) ?? {};
     const title = `${nameOfApp(appId, locale)}: ${request.title}`;
     getDesktop().notify({ title, body: request.body ?? '', onClick });

@@ -275,7 +275,11 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
         const { request, title, body } = command;
         const made = new Notification(title, { body, icon: '/icon.png' });
         const answer = (isClicked: boolean) => notify({ type: 'notification', request, isClicked });
-        made.onclick = () => answer(true);
+        made.onclick = () => {
+          answer(true);
+          // Where no system service shows it, the browser's own popup would stay.
+          made.close();
+        };
         made.onclose = made.onerror = () => answer(false);
         return;
       }
