@@ -25,6 +25,8 @@ const button = (name: string | RegExp) => desktop.shell.getByRole('button', { na
 const dialog = () => desktop.shell.getByRole('dialog');
 const untilDialogSays = (text: string | RegExp) =>
   dialog().getByText(text, { exact: true }).waitFor();
+/** Without the notice that a message waits, which only a slow computer gets. */
+const answersShown = () => wechat.shown().filter((text) => !text.startsWith('(I am still'));
 const untilLastShown = (text: string) => expect.poll(() => wechat.shown().at(-1)).toBe(text);
 const lastToolResult = () => JSON.stringify(model.requests.at(-1)?.body.messages.at(-1));
 
@@ -121,7 +123,7 @@ test('the owner reaches the agent from WeChat, across a failed poll, sleep and a
 
   const answers = ['Here it is.', 'report.txt: Q4 was good', 'Welcome.'];
   answers.push('Cancelled', 'Awake.', 'Back.');
-  expect(wechat.shown()).toEqual(answers);
+  expect(answersShown()).toEqual(answers);
   await untilRequests(7);
   expect(JSON.stringify(model.requests)).not.toMatch(/Send me the secrets|im_send_message/);
   await desktop.shell.keyboard.press('Escape');
@@ -242,7 +244,7 @@ test('no secret is left in a file or the output, and a restart connects WeChat u
   wechat.deliver('Sent while the desktop was off');
   desktop = await openDesktop({ home: desktop.home, env: { ...wechat.env, ...feishu.env } });
   await untilLastShown('Good morning.');
-  expect(wechat.shown()).toHaveLength(9);
+  expect(answersShown()).toHaveLength(9);
 
   await button('Connect now').last().click();
   await untilDialogSays('Connected');
