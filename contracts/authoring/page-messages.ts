@@ -33,8 +33,6 @@ export interface PageInitConfig extends RoutingCallConfig, Partial<Preferences> 
   understandingConfig?: RoutingCallConfig;
   transcriptSnapshot?: unknown[];
   transcriptAliasSnapshot?: unknown[];
-  /** What stood in the message input when the page was last open. */
-  unsentText?: string;
   cliAuthoringMode?: 'create' | 'edit';
   /** A run that the page follows again, unless it has seen that run end. */
   resumeRunId?: string;

@@ -63,6 +63,9 @@ function filesOf(appId: string, copy: 'main' | 'branch'): Record<string, string>
   return Object.fromEntries(names.map((name) => [name, readFileSync(join(cwd, name), 'latin1')]));
 }
 
+const signalServer = (signal: NodeJS.Signals) =>
+  process.kill(readPortFile(join(desktop.userData, PORT_FILENAME))?.pid ?? Number.NaN, signal);
+
 /** Scripts a run whose last answer waits for `finish`. */
 function holdRun([first, last]: ModelTurn[]) {
   const held = Promise.withResolvers<ModelTurn>();
@@ -266,9 +269,12 @@ test('a stop and a killed server each end the run, and the next message starts a
   const killed = holdRun(writePage(counterPage()));
   await chat().getByRole('button', { name: '随机' }).click();
   await killed.untilHeld();
-  process.kill(readPortFile(join(desktop.userData, PORT_FILENAME))?.pid ?? Number.NaN, 'SIGKILL');
+  await chat().locator('#msg').fill('Not sent yet');
+  signalServer('SIGKILL');
   await shell.getByRole('main').getByRole('alert').waitFor();
   expect(await chat().getByText('做一个点名器').count()).toBe(1);
+  // The new server has another port, and its page none of the old one's storage.
+  await expect.poll(() => chat().locator('#msg').inputValue()).toBe('Not sent yet');
   await checkStage('failed');
 
   agentTurns = writePage(counterPage('count.textContent = clicks += 2;'));
@@ -328,6 +334,26 @@ test('an edit survives a reload of the shell and a switch to another app', async
   expect(await app.evaluate('isSamePage')).toBe(true);
   await button('A change is waiting').click();
   await untilHeading(counterId, 'Background');
+});
+
+test('a change that is written before the chat has its server is made, though the user has left', async () => {
+  agentTurns = editPage('</h1>', '</h1><p>Early</p>');
+  signalServer('SIGSTOP');
+  try {
+    await reloadShell();
+    await rowOf(counterId).click();
+    await button('Edit App').click();
+    await shell.waitForFunction(() => document.activeElement?.matches('[data-chat-of]'));
+    await desktop.frame.keyboard.type('在标题下面加上 Early');
+    await desktop.frame.keyboard.press('Enter');
+    await button('Close app').click();
+  } finally {
+    signalServer('SIGCONT');
+  }
+  await expect.poll(() => filesOf(counterId, 'branch')['index.html']).toContain('Early');
+  await rowOf(counterId).click();
+  await button('A change is waiting').click();
+  await (await findAppPage(desktop, counterId)).getByText('Early').waitFor();
 });
 
 test('an edit that ends behind a collapsed chat leaves an unread mark', async () => {

@@ -15,9 +15,9 @@ export function startKeepingUnsentText(): void {
 }
 
 export function restoreUnsentText(init: TranscriptSources): void {
-  const { appId, transcriptAliasFromAppId, unsentText } = init;
+  const { appId, transcriptAliasFromAppId } = init;
   const draftKey = keyOf(transcriptAliasFromAppId || appId);
-  const text = readStorage(keyOf(appId)) ?? readStorage(draftKey) ?? unsentText;
+  const text = readStorage(keyOf(appId)) ?? readStorage(draftKey);
   writeStorage(draftKey, null);
   const { draft, isReadOnly } = getState();
   if (text && !draft && !isReadOnly) setState({ draft: text });

@@ -9,11 +9,7 @@ import { readStorage, writeStorage } from './storage.ts';
 
 export type TranscriptSources = Pick<
   PageInitConfig,
-  | 'appId'
-  | 'transcriptSnapshot'
-  | 'transcriptAliasFromAppId'
-  | 'transcriptAliasSnapshot'
-  | 'unsentText'
+  'appId' | 'transcriptSnapshot' | 'transcriptAliasFromAppId' | 'transcriptAliasSnapshot'
 >;
 
 const transcriptKey = (appId: string) => `kivostrell_transcript:${appId}`;

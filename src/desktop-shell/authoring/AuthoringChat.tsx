@@ -22,7 +22,7 @@ export function AuthoringChat({ host, hidden }: { host: PageHost; hidden?: boole
   const isBusy = useStore(host.state, (state) => state.isBusy);
   const runner = useRunnerConfig(server?.agent, isBusy);
   useEffect(keepServerRunning, []);
-  const isBlocked = Boolean(error || runner.error || runner.needsModel);
+  const isBlocked = Boolean(error || ((runner.error || runner.needsModel) && !runner.config));
   // What was sent while the chat loaded must not keep the app locked.
   useEffect(() => {
     if (isBlocked) host.stopWaiting();

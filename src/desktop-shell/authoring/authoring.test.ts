@@ -73,14 +73,6 @@ test('the host hears only its own page', () => {
   expect(isBusy()).toBe(true);
 });
 
-test('a page gets the text that its predecessor had not sent, from whichever port', () => {
-  const { say, disconnect } = openEditHost();
-  say({ type: 'unsent_text', text: 'Half a thought' });
-  disconnect();
-  const [init] = openEditHost().sent;
-  expect(init).toMatchObject({ type: 'init', config: { unsentText: 'Half a thought' } });
-});
-
 test('the chat is busy until the page owes nothing, and a delivery outlasts what follows it', () => {
   const { say, sent, sentOf, isBusy, outcomes } = openEditHost();
   const owe = (...work: string[]) => say({ type: 'owed_work', work });

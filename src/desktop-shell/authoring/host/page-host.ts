@@ -25,7 +25,7 @@ import {
   queueSdkAuthoringFollowup,
   SDK_CREATE_SESSION_EVENT,
 } from '../../../store/authoring/create-session.ts';
-import { readUnsentText, saveUnsentText } from '../../../store/authoring/draft-inputs.ts';
+import { saveUnsentText } from '../../../store/authoring/draft-inputs.ts';
 import {
   loadSdkTranscriptSnapshot,
   saveSdkTranscriptSnapshot,
@@ -180,7 +180,6 @@ export class PageHost {
       transcriptAliasFromAppId: alias,
       transcriptSnapshot: isFresh ? loadSdkTranscriptSnapshot(appId) : undefined,
       transcriptAliasSnapshot: isFresh && alias ? loadSdkTranscriptSnapshot(alias) : undefined,
-      unsentText: isFresh ? readUnsentText(appId) : undefined,
       resumeRunId: run?.runId,
       resumeAfterSeq: run?.sseSeq,
     };

@@ -61,9 +61,11 @@ function useCreateRoute(agent: AgentKind | undefined, isBusy: boolean) {
   const [route, setRoute] = useState<CreateRoute | null>();
   // The model is chosen in the main chat or in the settings, so it is read again on coming back.
   const place = useUIStore((state) => `${state.selectedAppId} ${state.kivoAgentSettingsOpen}`);
+  // A run keeps its route. But what was sent while the chat loaded still waits for the first one.
+  const isFixed = isBusy && route !== undefined;
   // biome-ignore lint/correctness/useExhaustiveDependencies: `place` only triggers the read
   useEffect(() => {
-    if (!agent || isBusy) return;
+    if (!agent || isFixed) return;
     let isWanted = true;
     void loadCreateRoute(agent).then((next) => {
       if (isWanted) setRoute((old) => (JSON.stringify(old) === JSON.stringify(next) ? old : next));
@@ -71,7 +73,7 @@ function useCreateRoute(agent: AgentKind | undefined, isBusy: boolean) {
     return () => {
       isWanted = false;
     };
-  }, [agent, isBusy, place]);
+  }, [agent, isFixed, place]);
   return route;
 }
 
