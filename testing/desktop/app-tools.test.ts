@@ -134,7 +134,7 @@ test('the agent lists and calls the reference servers, and writes only with cons
   );
   expect(results.slice(0, 4)).toEqual([
     'The sum of 2 and 3 is 5.',
-    'The user did not allow write_file: user_denied.',
+    expect.stringMatching(/^The user did not allow write_file: user_denied\./),
     expect.stringContaining('Successfully wrote'),
     '牛奶',
   ]);

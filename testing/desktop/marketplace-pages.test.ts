@@ -178,7 +178,7 @@ async function signInByEmail(user: User) {
   await user.goTo('Publish');
   await sees('Sign in required');
   await field('Changelog').waitFor();
-  await sees(/DNA [\da-f]{8}…/);
+  await sees('DNA family o…');
   await user.check('unpublished');
   await button('Go to Settings').click();
   await field('Email').fill('ada@example.test');
