@@ -83,7 +83,8 @@ test('an app is created while the response streams in, and its usage is recorded
   const month = new Date().toISOString().slice(0, 7);
   const ledger = join(getUserDataDir(), 'token-usage/v1', `${month}.kivoagent.jsonl`);
   await until(() => expect(existsSync(ledger)).toBe(true));
-  expect(JSON.parse(readFileSync(ledger, 'utf8'))).toMatchObject({
+  const [first = ''] = readFileSync(ledger, 'utf8').split('\n');
+  expect(JSON.parse(first)).toMatchObject({
     id: 'r1',
     appId,
     model: 'scripted-model',

@@ -60,8 +60,11 @@ test('opening an app offers its update, which keeps its data and unmerged edits'
       .toMatchObject({ updates: [{ remote_version }] });
   const dismiss = async (text: string, key: string) => {
     await box.getByText(text, { exact: true }).waitFor();
-    // A choice takes no key that was meant for what the box covers.
-    await box.locator('button:focus').waitFor();
+    // A box that nobody has asked for has the keyboard only after F6.
+    const isFocused = () => box.locator('button:focus').isVisible();
+    const enter = async () =>
+      (await isFocused()) || (await frame.keyboard.press('F6').then(isFocused));
+    await expect.poll(enter).toBe(true);
     await frame.keyboard.press(key);
     await box.getByText(text, { exact: true }).waitFor({ state: 'detached' });
   };

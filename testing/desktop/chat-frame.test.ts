@@ -65,6 +65,7 @@ test('the framed chat keeps its run while hidden, and acts with the shell as one
   });
   await input.fill('@');
   await chat.getByRole('option', { name: /Helper/ }).waitFor();
+  await input.fill('');
 
   // Repairs start in the frame, and their commands are approved there.
   turns.push({ tools: [{ name: 'exec', input: { command: 'expr', args: ['1'] } }] });

@@ -99,7 +99,7 @@ test('an answer is stopped in the middle, and the conversation survives a switch
   const log = () => shell.getByRole('log').innerText();
   const openConversation = () =>
     shell.getByRole('button', { name: 'Tidy up', exact: true }).click();
-  await see('Done');
+  await shell.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' });
   const before = await log();
   await input().fill('Half a thought');
   await pasteImage();

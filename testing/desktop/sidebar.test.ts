@@ -223,6 +223,7 @@ test('a single-file package is imported with its setup, opens, and runs again af
   await row('Weather').click();
   await (await findAppPage(desktop, 'app.local.weather')).getByText('Oslo').waitFor();
   await pick('<h1>Rain in {{CITY}}</h1>');
+  await desktop.frame.getByRole('button', { name: 'Replace “Weather”' }).click();
   const updated = await findAppPage(desktop, 'app.local.weather');
   await updated.getByText('Rain in Oslo').waitFor();
 });

@@ -135,8 +135,8 @@ test('the log follows its end only from within 48 px, and an open row stays open
 
 test('the empty state offers prompts, and dev mode replaces it with the raw events', async () => {
   await open('?empty');
-  await button('帮我美化界面').click();
-  expect(await actions()).toEqual([{ type: 'followup', text: '帮我美化界面' }]);
+  await button('介绍一下').click();
+  expect(await actions()).toEqual([{ type: 'followup', text: '介绍一下' }]);
   await page.evaluate(() => {
     gallery.store.setDevMode(true);
     gallery.store.ingest({ type: 'system', subtype: 'init', apiKey: 'sk-secret' });
