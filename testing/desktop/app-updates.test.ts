@@ -58,15 +58,10 @@ test('opening an app offers its update, which keeps its data and unmerged edits'
     expect
       .poll(() => desktop.call('appUpdateCheckNow'))
       .toMatchObject({ updates: [{ remote_version }] });
-  const dismiss = async (text: string, key: string) => {
-    await box.getByText(text, { exact: true }).waitFor();
-    // A box that nobody has asked for has the keyboard only after F6.
-    const isFocused = () => box.locator('button:focus').isVisible();
-    const enter = async () =>
-      (await isFocused()) || (await frame.keyboard.press('F6').then(isFocused));
-    await expect.poll(enter).toBe(true);
-    await frame.keyboard.press(key);
-    await box.getByText(text, { exact: true }).waitFor({ state: 'detached' });
+  const dismiss = async (text: string, button: string) => {
+    const asked = box.filter({ has: frame.getByText(text, { exact: true }) });
+    await asked.getByRole('button', { name: button, exact: true }).click();
+    await asked.waitFor({ state: 'detached' });
   };
 
   // No poll has seen this version yet, and the last one was long ago.
@@ -79,7 +74,7 @@ test('opening an app offers its update, which keeps its data and unmerged edits'
   );
   release('1.1.0');
   await reopenApp();
-  await dismiss('Sample has an update', 'Escape');
+  await dismiss('Sample has an update', 'Later');
   await inApp(writeData);
   await findUpdate('1.1.0');
   // Neither the poll nor a reload interrupts the user.
@@ -92,13 +87,13 @@ test('opening an app offers its update, which keeps its data and unmerged edits'
   await reopenApp();
   await box.getByText('- Faster search').waitFor();
   await checkScreen(desktop, 'app-update-offer');
-  await dismiss('Sample has an update', 'Escape');
+  await dismiss('Sample has an update', 'Later');
   await inApp("draft.value = document.querySelector('[name=city]').value = 'not saved yet'");
   await reopenApp();
   // The page shows one of its own meanwhile, and cannot answer.
   await inApp("setTimeout(() => alert('Time is up'))");
   await box.getByRole('button', { name: 'Update', exact: true }).click();
-  await dismiss('Sample was updated', 'Enter');
+  await dismiss('Sample was updated', 'OK');
   await expectData('Version 1.1.0');
   // Typed text comes back, but the new version's own values win.
   await expect
@@ -113,8 +108,8 @@ test('opening an app offers its update, which keeps its data and unmerged edits'
   release('1.2.0');
   await findUpdate('1.2.0');
   await reopenApp();
-  await dismiss('Sample has an update', 'Enter');
-  await dismiss('Sample was updated', 'Enter');
+  await dismiss('Sample has an update', 'Update');
+  await dismiss('Sample was updated', 'OK');
   await expectData('Version 1.2.0');
   await checkScreen(desktop, 'app-update-done');
   await reopenApp();
