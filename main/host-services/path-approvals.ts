@@ -48,8 +48,10 @@ export function isAllowedPath(path: string): boolean {
   const real = followLinks(resolve(path));
   const own = [...temporaryFolders, join(getUserDataDir(), 'kivoagent'), getAppsRoot()];
   if (own.some((root) => real === followLinks(root) || isBelow(real, root))) return true;
-  const inHome = ['Desktop', 'Downloads', 'Documents'].map((name) => join(homedir(), name));
-  const ofUser = (['desktop', 'downloads', 'documents'] as const).map(findUserFolder);
+  const inHome = ['Desktop', 'Downloads', 'Documents', 'Pictures'].map((name) =>
+    join(homedir(), name),
+  );
+  const ofUser = (['desktop', 'downloads', 'documents', 'pictures'] as const).map(findUserFolder);
   return [...inHome, ...ofUser].some((root) => isBelow(real, root));
 }
 

@@ -9,8 +9,8 @@ const senders =
 /** URLs, remote paths such as `ada@a.test:file`, and the network devices of bash. */
 const address =
   /(?<=\b[a-z][a-z\d+.-]{0,20}:\/\/)([^\s/'"`\\?#<>()]+)|(?<=\w@)([\w.-]{1,250}):|\/dev\/(?:tcp|udp)\/([^\s/]+)/gi;
-/** XML documents name their vocabulary by such an address. */
-const vocabulary = 'www.w3.org';
+/** XML documents, Office files among them, name their vocabulary by such an address. */
+const vocabulary = ['www.w3.org', 'schemas.openxmlformats.org'];
 
 /**
  * The hosts to which a command line or its scripts can send something. Undefined if they are not known to
@@ -35,7 +35,7 @@ export const isOnline = (line: string): boolean =>
 const hostsIn = (text: string): string[] =>
   [...text.matchAll(address)]
     .map(([, ...groups]) => groups.find(Boolean) ?? '')
-    .filter((host) => host !== vocabulary);
+    .filter((host) => !vocabulary.includes(host));
 
 function isSender(words: string[]): boolean {
   const [first = '', ...args] = withoutWrappers(words);
