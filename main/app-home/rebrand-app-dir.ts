@@ -27,14 +27,14 @@ type Guard = <T>(
 
 /** Whether an app with these files was made for the former brand. */
 export async function isOfFormerBrand(
-  files: Iterable<{ path: string; read(): Promise<Buffer> }>,
+  files: readonly { path: string; read(): Promise<Buffer> }[],
 ): Promise<boolean> {
-  for (const { path, read } of files) {
+  const found = await mapConcurrently(files, async ({ path, read }) => {
     if (unmistakableNames.test(basename(path))) return true;
-    if (!textExtensions.test(extname(path))) continue;
-    if (unmistakableNames.test((await read()).toString('latin1'))) return true;
-  }
-  return false;
+    const isText = textExtensions.test(extname(path));
+    return isText && unmistakableNames.test((await read()).toString('latin1'));
+  });
+  return found.includes(true);
 }
 
 /**
