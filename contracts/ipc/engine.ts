@@ -5,6 +5,7 @@ import type {
   SyntheticToolTurn,
   SyntheticToolTurnReply,
 } from '@kivostrell/kivoagent';
+import type { Interruption } from '@kivostrell/kivoagent/events';
 import type { UiEngineStatus } from '../engine/status.ts';
 import type { DesktopLLMContentBlock, KivoAgentOp } from '../engine/vocabulary.ts';
 import type { Failure } from './index.ts';
@@ -102,8 +103,8 @@ export interface EngineCalls {
    * `kivoagent:run` does. It fails when the run is not known any more.
    */
   'kivoagent:rejoin-run': (runId: string) => { isOver: boolean };
-  /** Aborts the calling frame's run. */
-  'kivoagent:abort': () => void;
+  /** Aborts the calling frame's run. The conversation's next run is told the cause. */
+  'kivoagent:abort': (cause?: Interruption) => void;
   'kivoagent:confirm-action': (toolCallId: string, approved: boolean) => Ok;
   /** Drops what the active session's interrupted run had changed. */
   'kivoagent:start-over': (appId: string) => Ok;

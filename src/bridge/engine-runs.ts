@@ -1,4 +1,5 @@
 // What the page asks of the engine: to run a message, and to stop.
+import type { Interruption } from '@kivostrell/kivoagent/events';
 import { desktopAPI } from '../desktop-api.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import { isDeliveryRepair } from './app-ready.ts';
@@ -28,8 +29,8 @@ export function requestRun(run: PendingRun) {
   });
 }
 
-export function requestAbort(): void {
+export function requestAbort(cause?: Interruption): void {
   desktopAPI()
-    ?.kivoagentAbort?.()
+    ?.kivoagentAbort?.(cause)
     .catch(() => {});
 }

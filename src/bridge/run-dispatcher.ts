@@ -1,4 +1,5 @@
 // Turns messages into engine runs, one at a time: decides which is next, and follows it to its end.
+import type { Interruption } from '@kivostrell/kivoagent/events';
 import { messageOf } from '../../contracts/message-of.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { ensureEngine, isEngineReady, startEngine } from '../model-config/engine-start.ts';
@@ -87,16 +88,16 @@ export class RunDispatcher {
   /** The user's own stop, which the chat mentions. */
   stop(): void {
     const agentId = this.run?.agentId;
-    this.abort();
+    this.abort('user');
     addNotice(agentId, t('bridge.stopped'));
   }
 
   /** Stops the current run and drops everything that is queued. Other chats are told of their loss. */
-  abort(): void {
+  abort(cause?: Interruption): void {
     const waitingIds = new Set(this.waiting.all.map(({ agentId }) => agentId));
     if (this.run) waitingIds.delete(this.run.agentId);
     for (const agentId of waitingIds) addNotice(agentId, t('bridge.stopped'));
-    requestAbort();
+    requestAbort(cause);
     this.waiting.drop();
     this.feedback.clear();
     cancelRepairs();
@@ -312,7 +313,7 @@ export class RunDispatcher {
     console.warn(
       `[KivoAgent] chat run stalled for ${CHAT_RUN_STALL_MS}ms — aborting runId=${runId}`,
     );
-    requestAbort();
+    requestAbort('timeout');
     addNotice(agentId, t('bridge.runStalled'));
     if (this.run) failBuild(this.run);
     this.abandonCurrent();

@@ -242,7 +242,7 @@ function closePauseGate(appId: string): void {
 
 async function notifyStallTimeout({ agentId }: BuildSession, minutes: number): Promise<void> {
   await desktopAPI()
-    ?.kivoagentAbort?.()
+    ?.kivoagentAbort?.('timeout')
     .catch(() => {});
   const content = t('build.stalled', { minutes });
   useChatStore.getState().addMessage(agentId ?? MAIN_CHAT_BUCKET, { role: 'assistant', content });

@@ -1,5 +1,6 @@
 // One chat message of the shell is one run of the engine, whose events go to every frame.
 import type { KivoAgentEngine, KivoAgentEvent } from '@kivostrell/kivoagent';
+import type { Interruption } from '@kivostrell/kivoagent/events';
 import { randomSuffix } from '@kivostrell/node-kit/atomic-write';
 import { MAX_EVENTS } from '../../../contracts/engine/limits.ts';
 import type { KivoAgentOp } from '../../../contracts/engine/vocabulary.ts';
@@ -63,9 +64,9 @@ export async function rejoinRun(caller: Caller, runId: string): Promise<void> {
 }
 
 /** Aborts the runs started by this frame or by frames that no longer exist. */
-export function abortRunsOf(caller: Caller): void {
+export function abortRunsOf(caller: Caller, cause?: Interruption): void {
   for (const { caller: starter, stop } of liveRuns) {
-    if (starter.frameId === caller.frameId || !starter.isAlive()) stop.abort();
+    if (starter.frameId === caller.frameId || !starter.isAlive()) stop.abort(cause);
   }
 }
 

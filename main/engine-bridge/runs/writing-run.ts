@@ -99,7 +99,7 @@ export class WritingRun {
     // Register the run, so that it is aborted before the app's copies are moved or deleted.
     const abort = (cause: AppWorkEnd) => {
       this.#endedBy = cause;
-      stop.abort();
+      stop.abort(cause);
     };
     const endWork = beginAppWork(appId, abort, 'agent');
     await rollBackInterruptedRuns();

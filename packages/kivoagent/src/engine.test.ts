@@ -434,6 +434,29 @@ test('a message right after a stop is answered', async () => {
   }
 });
 
+test.each([
+  ['the user', 'user', 'The user has stopped your last run.'],
+  ['a merge', 'merge', 'because the app was merged'],
+  ['a quit', undefined, 'Your last run was cut off'],
+])('after a stop by %s, the next run knows the cause', async (_name, reason, note) => {
+  const { start, say, server } = await open([
+    { text: 'So far', end: 'stall' },
+    { status: 401, error: 'invalid key' },
+    { text: 'Done' },
+    { text: 'Done' },
+  ]);
+  const stop = new AbortController();
+  for await (const event of start('Make pictures', { signal: stop.signal })) {
+    if (event.type === 'delta') stop.abort(reason);
+  }
+  const notes = [note, 'Your last run broke off with an error', 'Done'];
+  for (const expected of notes) {
+    await say('Hello');
+    expect(JSON.stringify(server.requests.at(-1)?.body.messages.slice(-2))).toContain(expected);
+  }
+  expect(JSON.stringify(server.requests.at(-1)?.body.messages.at(-1))).not.toContain('last run');
+});
+
 test('a question ends the run, and the answer resumes it', async () => {
   const { say, server, engine } = await open([
     {

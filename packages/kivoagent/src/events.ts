@@ -260,6 +260,13 @@ export interface CancelRequestedEvent {
 /** What the host did to the app, for which it had to end the run. */
 export type AppWorkEnd = 'merge' | 'discard' | 'install' | 'delete';
 
+/**
+ * Why a run did not complete, as its conversation's next run is told. Whoever aborts a run may give it as
+ * the signal's reason; `host` stands for all others, such as a quit, a crash or a sleep.
+ */
+export type Interruption =
+  'user' | 'host' | AppWorkEnd | Exclude<RunEndReason, 'completed' | 'aborted'>;
+
 /** The run is over; the session is saved. */
 export interface RunEndedEvent {
   type: 'run_ended';

@@ -102,7 +102,7 @@ export class HostSession implements SessionRecord {
 
   /** The present one by default. */
   abortRun(runId = this.#runs.keys().next().value ?? ''): void {
-    this.#runs.get(runId)?.abort();
+    this.#runs.get(runId)?.abort('user');
   }
 
   /** Resolves when all runs have ended. */

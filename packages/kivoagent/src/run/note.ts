@@ -1,28 +1,51 @@
+import type { Interruption, RunEndReason } from '../events.ts';
 import type { RunRequest } from '../interface.ts';
 import type { MemoryStore } from '../memory/memory-store.ts';
 import { memoriesFor } from '../tools/memory.ts';
 import { textOf } from './message-text.ts';
 
-/** Context added to the user's message: the time and app events. */
+const interruptions: Record<Interruption, string> = {
+  user: 'The user has stopped your last run. Do not go on with it unless they ask you to.',
+  host: 'Your last run was cut off, for example because the program was closed or the computer slept.',
+  merge: 'Your last run was ended, because the app was merged.',
+  discard: 'Your last run was ended, because the changes to the app were discarded.',
+  install: 'Your last run was ended, because another version of the app was installed.',
+  delete: 'Your last run was ended, because the app was deleted.',
+  error: 'Your last run broke off with an error.',
+  timeout: 'Your last run broke off, because it got no answer in time.',
+  max_rounds: 'Your last run has used up its steps before it was done.',
+};
+
+/** Undefined if the run has completed. */
+export function interruptionOf(
+  reason: RunEndReason,
+  signal: AbortSignal | undefined,
+): Interruption | undefined {
+  if (reason === 'completed') return undefined;
+  if (reason !== 'aborted') return reason;
+  const given = signal?.reason;
+  return Object.hasOwn(interruptions, given) ? given : 'host';
+}
+
+/** Context added to the user's message: the time, how the last run ended, and app events. */
 export function noteFor({
   appEvents,
-  wasInterrupted,
+  interruption,
   resumedAppIds = [],
 }: {
   appEvents: string[];
-  wasInterrupted: boolean;
+  interruption?: Interruption | undefined;
   resumedAppIds?: readonly string[] | undefined;
 }): string {
   const parts = [`It is ${new Date().toString()}.`];
+  if (interruption) parts.push(interruptions[interruption]);
   if (resumedAppIds.length > 0) {
     const folders = resumedAppIds.map((appId) => `apps/${appId}`).join(', ');
     parts.push(
-      `What your interrupted run had changed in ${folders} is there again. If the user wants that work, finish it and report the app as ready. Otherwise leave it alone: it is kept for later.`,
+      `What an unfinished run of yours had changed in ${folders} is there again. If the user wants that work, finish it and report the app as ready. Otherwise leave it alone: it is kept for later.`,
     );
-  } else if (wasInterrupted) {
-    parts.push(
-      'Your last run was interrupted, and what it changed may have been undone. Look before you build on it.',
-    );
+  } else if (interruption) {
+    parts.push('What it changed may have been undone. Look before you build on it.');
   }
   if (appEvents.length > 0) parts.push(`Events from the app since then:\n${appEvents.join('\n')}`);
   return parts.join('\n\n');

@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { closeSync, existsSync, openSync, readdirSync, readSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Interruption } from '../events.ts';
 import { readJson, writeAtomic } from '../files/atomic-file.ts';
 import type { HistoryMessage, SessionEntry, TextSource } from '../interface.ts';
 import { displayedMessage } from './display-history.ts';
@@ -24,8 +25,8 @@ interface StoredEntry extends SessionEntry {
   isNamed?: true;
   /** The last operation other than `chat`. */
   work?: string;
-  /** A run is in progress, or the last one did not complete. */
-  isOpen?: boolean;
+  /** Why the last run did not complete. Set while one is in progress, in case the program ends. */
+  interruption?: Interruption | undefined;
   /** Whose text its messages hold. Missing in conversations that are older than this record. */
   heldText?: TextSource[];
 }
@@ -128,24 +129,22 @@ export class SessionStore {
 
   /**
    * Records the start of a run. Returns the effective operation (`chat` continues the previous one)
-   * and whether the last run was interrupted.
+   * and why the last run did not complete, if so.
    */
   begin(appId: string, sessionId: string, op: string) {
-    let begun = { work: op, wasInterrupted: false };
+    let begun: Pick<StoredEntry, 'interruption'> & { work: string } = { work: op };
     this.#changeEntry(appId, sessionId, (entry) => {
-      begun = {
-        work: op === 'chat' ? (entry.work ?? op) : op,
-        wasInterrupted: entry.isOpen ?? false,
-      };
+      const { work = op, interruption } = entry;
+      begun = { work: op === 'chat' ? work : op, interruption };
       if (op !== 'chat') entry.work = op;
-      entry.isOpen = true;
+      entry.interruption = 'host';
     });
     return begun;
   }
 
-  end(appId: string, sessionId: string, isDone: boolean): void {
+  end(appId: string, sessionId: string, interruption: Interruption | undefined): void {
     this.#changeEntry(appId, sessionId, (entry) => {
-      entry.isOpen = !isDone;
+      entry.interruption = interruption;
     });
   }
 
@@ -209,7 +208,7 @@ export class SessionStore {
     await this.replaceContext(appId, sessionId, []);
     this.#changeEntry(appId, sessionId, (entry) => {
       entry.heldText = [];
-      entry.isOpen = false;
+      delete entry.interruption;
     });
   }
 
