@@ -1,6 +1,6 @@
 // Runs the agent for one message and collects its answer: WeChat cannot edit what was sent.
 import { createHash } from 'node:crypto';
-import type { FileLimit } from '@kivostrell/kivoagent/events';
+import type { FileLimit, Interruption } from '@kivostrell/kivoagent/events';
 import { noFiles } from '@kivostrell/kivoagent/files/file-limit';
 import { messageOf } from '../../contracts/message-of.ts';
 import type { ImBridgeContext } from '../im/bridge-context.ts';
@@ -32,7 +32,7 @@ interface Reply {
 export async function runAgent(
   context: WechatBridgeContext,
   { userText, ctx }: WechatInboundMessage,
-  { canAllow, signal: stopped }: OpenMessage,
+  { command, signal: stopped }: OpenMessage,
   ended: AbortSignal,
 ): Promise<Reply | undefined> {
   const { idleTimeoutMs = DEFAULT_IDLE_TIMEOUT_MS } = context;
@@ -42,7 +42,7 @@ export async function runAgent(
   const idle = new AbortController();
   const watchdog = setTimeout(() => {
     console.warn(`[wechat-bridge] idle timeout after ${idleTimeoutMs}ms — aborting run`);
-    idle.abort();
+    idle.abort('timeout' satisfies Interruption);
   }, idleTimeoutMs);
   const signal = AbortSignal.any([cancellation, idle.signal]);
   const sessionId = getWechatSessionId(ctx);
@@ -52,7 +52,7 @@ export async function runAgent(
   try {
     const events = context.engine.run({
       message: userText,
-      canAllow,
+      command,
       appId: context.kivoAppId,
       op: 'chat',
       appDir: context.appDir,

@@ -6,7 +6,7 @@ import { formatLarkError } from './lark-errors.ts';
 
 export interface FeishuBridgeConfig {
   engine: {
-    run(request: RunRequest & Pick<OpenMessage, 'canAllow'>): AsyncIterable<KivoAgentEvent>;
+    run(request: RunRequest & Pick<OpenMessage, 'command'>): AsyncIterable<KivoAgentEvent>;
   };
   kivoAppId: string;
   appDir: string;
@@ -18,15 +18,15 @@ export interface FeishuBridgeConfig {
   resolveOwner(): Promise<string | undefined>;
   getInstructions?(): string | undefined;
   /** Takes a message of the owner. Undefined if it only says "stop", and has ended the others. */
-  openMessage(sessionId: string, text: string): OpenMessage | undefined;
+  openMessage(sessionId: string, ownWords: string): OpenMessage | undefined;
   /** The language of the notices. Never rejects. */
   readLocale(): Promise<'en' | 'zh'>;
 }
 
 interface OpenMessage {
   signal: AbortSignal;
-  /** Whether it can allow what the last answer has asked. */
-  canAllow: boolean;
+  /** What it asks of the host instead of the agent. */
+  command?: 'allow' | 'begin-anew' | undefined;
   close(): void;
 }
 
@@ -36,7 +36,10 @@ export interface DispatchRequest {
     chatType?: 'group' | 'p2p';
   };
   feishuMessageId: string;
+  /** What the agent gets: the message, and what the host adds to it. */
   userText: string;
+  /** What its sender has written. */
+  ownWords: string;
   /** The text quotes messages of somebody other than its sender. */
   quotesOthers?: boolean;
 }
@@ -92,7 +95,7 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
     // A message that has to wait gets its placeholder at once.
     const earlier = queues.get(sessionId);
     const opened = isFromOwner(request).then(async (isAdmitted) => {
-      const message = isAdmitted && config.openMessage(sessionId, request.userText);
+      const message = isAdmitted && config.openMessage(sessionId, request.ownWords);
       if (!message) return undefined;
       const cardId = cardChannel.postPlaceholder(request.ctx);
       if (earlier) cardChannel.editCard(cardId, NOTICES[await config.readLocale()].waits);
@@ -130,7 +133,7 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
   async function runAgent(
     request: DispatchRequest,
     sessionId: string,
-    { cardId, canAllow, signal: stopped }: OpenMessage & { cardId: string },
+    { cardId, command, signal: stopped }: OpenMessage & { cardId: string },
   ) {
     const signal = AbortSignal.any([cancellation.signal, stopped]);
     const notices = NOTICES[await config.readLocale()];
@@ -145,7 +148,7 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
     try {
       const events = config.engine.run({
         message: request.userText,
-        canAllow,
+        command,
         appId: config.kivoAppId,
         op: 'chat',
         appDir: config.appDir,
