@@ -18,10 +18,10 @@ export const imTexts = defineTexts({
   statusStopped: { en: 'Stopped', zh: '已停止' },
   statusError: { en: 'Error: {error}', zh: '错误: {error}' },
   loginExpiredNotice: {
-    en: 'The login of the WeChat bot has expired, so messages from your phone get no answer. Scan the QR code again in the settings.',
-    zh: '微信机器人的登录已过期，手机发来的消息得不到回复。请在设置中重新扫码。',
+    en: 'The login of the WeChat bot has expired, so messages from your phone get no answer until you scan the QR code again.',
+    zh: '微信机器人的登录已过期，重新扫码之前，手机发来的消息得不到回复。',
   },
-  openSettings: { en: 'Settings', zh: '设置' },
+  scanAgain: { en: 'Scan again', zh: '重新扫码' },
   loginExpired: {
     en: 'wechat session expired, please scan QR again',
     zh: '微信登录已过期，请重新扫码',

@@ -18,7 +18,10 @@ export function ExpiredLoginNotice() {
   const isInSettings = useUIStore((state) => state.settingsOpen);
   if (!isExpired || isInSettings) return null;
   return (
-    <NoticeBar action={t('im.openSettings')} onAction={useUIStore.getState().openSettings}>
+    <NoticeBar
+      action={t('im.scanAgain')}
+      onAction={() => useUIStore.getState().openImConfig('wechat')}
+    >
       <p className="min-w-0 flex-1 select-text">{t('im.loginExpiredNotice')}</p>
     </NoticeBar>
   );

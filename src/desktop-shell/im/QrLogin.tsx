@@ -4,7 +4,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useT } from '../../store/translate.ts';
 import type { ImKind } from '../../store/ui/navigation-slice.ts';
 import { QRCodeSVG } from '../qr-code/QRCodeSVG.tsx';
-import { isActive, useBots } from './bots.ts';
+import { isActive, needsLogin, useBots } from './bots.ts';
 import { type QrCode, type QrFlow, type QrState, runQrLogin } from './qr-login.ts';
 
 interface QrLoginProps<Code extends QrCode> {
@@ -17,6 +17,7 @@ export function QrLogin<Code extends QrCode>({ kind, flow, onLoggedIn }: QrLogin
   const t = useT();
   const [state, setState] = useState<QrState>({ kind: 'idle' });
   const isRunning = useBots((bots) => isActive(bots[kind].status));
+  const isNeeded = useBots((bots) => needsLogin(bots[kind]));
   const latest = useRef<AbortController>(undefined);
   useEffect(() => () => latest.current?.abort(), []);
 
@@ -44,7 +45,12 @@ export function QrLogin<Code extends QrCode>({ kind, flow, onLoggedIn }: QrLogin
         )}
         {state.kind === 'fail' && <p className="text-danger-text">{state.error}</p>}
       </div>
-      <Button icon={QrIcon} isBusy={state.kind === 'generating'} onClick={begin}>
+      <Button
+        icon={QrIcon}
+        tone={isNeeded && !code ? 'primary' : 'secondary'}
+        isBusy={state.kind === 'generating'}
+        onClick={begin}
+      >
         {t(state.kind === 'idle' ? 'im.showQr' : 'im.newQr')}
       </Button>
     </div>

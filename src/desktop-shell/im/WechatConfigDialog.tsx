@@ -2,7 +2,7 @@ import { Button } from '@kivostrell/ui';
 import { desktopAPI } from '../../desktop-api.ts';
 import { t as translate, useT } from '../../store/translate.ts';
 import { BotDialog } from './BotDialog.tsx';
-import { refreshAccount, succeed, useBots } from './bots.ts';
+import { needsLogin, refreshAccount, succeed, useBots } from './bots.ts';
 import { QrLogin } from './QrLogin.tsx';
 import type { QrCode, QrFlow } from './qr-login.ts';
 import { useAction } from './use-action.ts';
@@ -34,6 +34,7 @@ export default function WechatConfigDialog({ onClose }: { onClose(): void }) {
   const t = useT();
   const action = useAction();
   const hasLogin = useBots((bots) => !!bots.wechat.account);
+  const canStart = useBots((bots) => !needsLogin(bots.wechat));
   const logOutButton = hasLogin && (
     <Button tone="quiet" onClick={() => action.run('logOut', logOut)}>
       {t('im.logOut')}
@@ -43,7 +44,7 @@ export default function WechatConfigDialog({ onClose }: { onClose(): void }) {
     <BotDialog
       kind="wechat"
       action={action}
-      canStart={hasLogin}
+      canStart={canStart}
       start={start}
       onClose={onClose}
       extraButton={logOutButton}

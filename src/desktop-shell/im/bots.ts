@@ -2,7 +2,11 @@
 import { create } from 'zustand';
 import type { FeishuStatus } from '../../../contracts/ipc/feishu.ts';
 import type { Failure } from '../../../contracts/ipc/index.ts';
-import type { WechatStatus } from '../../../contracts/ipc/wechat.ts';
+import {
+  WECHAT_LOGIN_EXPIRED,
+  WECHAT_OWNER_UNKNOWN,
+  type WechatStatus,
+} from '../../../contracts/ipc/wechat.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import type { ImKind } from '../../store/ui/navigation-slice.ts';
 
@@ -21,6 +25,11 @@ const update = (kind: ImKind, change: Partial<Bot>) =>
   useBots.setState((bots) => ({ [kind]: { ...bots[kind], ...change } }));
 
 export const isActive = ({ state }: Bot['status']) => !['idle', 'stopped', 'error'].includes(state);
+
+/** A start would fail: there is no login yet, or only a new one helps. */
+export const needsLogin = ({ status, account }: Bot) =>
+  !account ||
+  (status.state === 'error' && [WECHAT_LOGIN_EXPIRED, WECHAT_OWNER_UNKNOWN].includes(status.error));
 
 export const hasUnknownOwner = (status: Bot['status']) => 'ownerUnknown' in status;
 
