@@ -26,6 +26,7 @@ const engine = await createKivoAgentEngine({
   baseUrl: server.url,
   sessionDir: join(home, 'sessions'),
   memoryDir: join(home, 'memory'),
+  codeRuntimesDir: join(home, 'code-runtimes'),
   fileBroker: folderBroker(appDir),
 });
 const run = engine.run({

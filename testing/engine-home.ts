@@ -45,6 +45,7 @@ export async function openEngine(
     baseUrl: server.url,
     sessionDir: join(home, 'sessions'),
     memoryDir: join(home, 'memory'),
+    codeRuntimesDir: join(home, 'code-runtimes'),
     fileBroker: folderBroker(appDir),
     ...options,
   });

@@ -1,11 +1,10 @@
 import { dirname, join } from 'node:path';
-import { codeRuntimeDir } from '@kivostrell/kivoagent/tools/code';
 import type {
   RuntimeInstallProgress,
   RuntimeLanguage,
 } from '../../contracts/engine/runtime-install.ts';
 import { withFolderLock } from '../app-home/container-lock.ts';
-import { getKivoAgentWorkspaceDir } from '../engine-bridge/engine-folders.ts';
+import { getCodeRuntimesDir } from '../engine-bridge/engine-folders.ts';
 import { fetchText } from '../host-process/managed/download.ts';
 import { installArtifact, removeStaleStaging } from '../host-process/managed/install-artifact.ts';
 import { failingAs, InstallError } from '../host-process/managed/install-error.ts';
@@ -22,7 +21,7 @@ const interpreters =
 
 /** `isPartial`: the runtime works, but office packages are missing. */
 export function installRuntime(language: RuntimeLanguage, signal: AbortSignal, report: Report) {
-  const folder = codeRuntimeDir(getKivoAgentWorkspaceDir(), language);
+  const folder = join(getCodeRuntimesDir(), language);
   // A cancelled install may still be cleaning up.
   return withFolderLock(folder, async () => {
     report({ status: 'resolving' });

@@ -8,6 +8,7 @@ import { readSystemPrompt, syncAgentTexts, syncWorkspaceDesignDoc } from './agen
 import { createAppDataProvider } from './app-data-provider.ts';
 import { findAppErrors } from './app-errors.ts';
 import {
+  getCodeRuntimesDir,
   getKivoAgentMemoryDir,
   getKivoAgentSessionDir,
   getKivoAgentWorkspaceDir,
@@ -40,6 +41,7 @@ export async function createEngine(
     ...config,
     sessionDir: getKivoAgentSessionDir(),
     memoryDir: getKivoAgentMemoryDir(),
+    codeRuntimesDir: getCodeRuntimesDir(),
     memoryDbPath: getMemoryDbPath(),
     systemPrompt,
     appsDir: getAppsRoot(),

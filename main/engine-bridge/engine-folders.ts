@@ -31,6 +31,9 @@ export function getKivoAgentMemoryDir(): string {
   return folder;
 }
 
+/** The interpreters that the user had installed, for all of the agent's runs. */
+export const getCodeRuntimesDir = () => join(getKivoAgentWorkspaceDir(), 'code-runtimes');
+
 /** The path of the memory database, for the inspectors. */
 export function getMemoryDbPath(): string {
   return join(getKivoAgentWorkspaceDir(), '.kivoagent', 'memory-agent', 'memory-agent.db');

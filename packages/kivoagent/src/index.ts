@@ -13,7 +13,7 @@ export { createProvider } from './model/provider.ts';
 export { endpointUrl, protocolOf } from './model/route.ts';
 export { registerOutboundChannel } from './outbound.ts';
 export { deleteStoredSessions } from './sessions/delete-stored.ts';
-export { codeRuntimeDir, RECOMMENDED_PYTHON_PACKAGES_FOR_OFFICE } from './tools/code.ts';
+export { RECOMMENDED_PYTHON_PACKAGES_FOR_OFFICE } from './tools/code.ts';
 
 /** All built-in tools, as offered when the host supplies every provider. */
 export const createDefaultTools = (): LLMToolDefinition[] =>

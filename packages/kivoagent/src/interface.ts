@@ -514,6 +514,8 @@ export interface EngineOptions extends ModelRoute {
   maxContextTokens?: number;
   sessionDir: string;
   memoryDir: string;
+  /** The host installs interpreters for `execute_code` there, in a folder for each language. */
+  codeRuntimesDir: string;
   /** The memory database; `memory-agent.db` of the memory folder when absent. */
   memoryDbPath?: string;
   /**

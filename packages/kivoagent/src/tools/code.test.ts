@@ -1,5 +1,5 @@
-import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { only, openEngine } from '../../../../testing/engine-home.ts';
 import type { ExecResult } from '../interface.ts';
@@ -40,6 +40,20 @@ test('a Python is offered if there is none, or none with the package that a scri
     const [end] = only(await say('Change my table', { op: 'chat' }), 'tool_end');
     expect(end?.summary).toMatch(summary);
   }
+});
+
+test('the runs of messengers too use the Python that the user has installed', async () => {
+  const { say, exec, home } = await openWith(1, { language: 'python', code: 'print(2)' });
+  const python = join(
+    home,
+    'code-runtimes/python',
+    process.platform === 'win32' ? 'python.exe' : 'bin/python3',
+  );
+  mkdirSync(dirname(python), { recursive: true });
+  writeFileSync(python, '');
+  exec.mockResolvedValue({ stdout: '2', stderr: '', exitCode: 0 });
+  await say('Calculate', { op: 'chat', workspaceDir: join(home, 'wechat-bridge') });
+  expect(exec.mock.lastCall?.[0]).toBe(python);
 });
 
 test("without a Node of the user's, scripts run with the one that runs this program", async () => {

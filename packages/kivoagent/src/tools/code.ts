@@ -4,13 +4,13 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { z } from 'zod';
-import type { ExecResult } from '../interface.ts';
+import type { EngineOptions, ExecResult } from '../interface.ts';
 import { findProgram } from '../shell-profile.ts';
 import { judgeProgram } from './command-policy.ts';
 import { scopeOf, settle } from './command-questions.ts';
 import { describeResult } from './commands.ts';
 import { sourceOfOutput } from './places.ts';
-import { defineTool, failed, shorten } from './tool.ts';
+import { defineTool, failed, shorten, type ToolCall } from './tool.ts';
 
 export type CodeLanguage = 'python' | 'node';
 
@@ -23,19 +23,19 @@ export const RECOMMENDED_PYTHON_PACKAGES_FOR_OFFICE: readonly string[] = [
   'reportlab',
 ];
 
-/** The install folder of a managed interpreter. It contains `bin`, or the executable on Windows. */
-export const codeRuntimeDir = (workspaceDir: string, language: CodeLanguage) =>
-  join(workspaceDir, 'code-runtimes', language);
-
 const programs: Readonly<Record<CodeLanguage, { own: string[]; onPath: string[]; file: string }>> =
   {
     python: { own: ['bin/python3', 'python.exe'], onPath: ['python3', 'python'], file: 'code.py' },
     node: { own: ['bin/node', 'node.exe'], onPath: ['node'], file: 'code.mjs' },
   };
 
-function findInterpreter(workspaceDir: string, language: CodeLanguage): string | undefined {
+/** The install folder of a managed interpreter. It contains `bin`, or the executable on Windows. */
+const codeRuntimeDir = ({ codeRuntimesDir }: EngineOptions, language: CodeLanguage) =>
+  join(codeRuntimesDir, language);
+
+function findInterpreter(host: EngineOptions, language: CodeLanguage): string | undefined {
   const { own, onPath } = programs[language];
-  const dir = codeRuntimeDir(workspaceDir, language);
+  const dir = codeRuntimeDir(host, language);
   const suffix = process.platform === 'win32' ? '.exe' : '';
   const known = own.map((path) => join(dir, path)).find((path) => existsSync(path));
   const found = known ?? onPath.map((name) => findProgram(name + suffix)).find(Boolean);
@@ -55,10 +55,10 @@ export const codeTool = defineTool({
   async run({ language, code, timeout_ms }, call) {
     const { host, request } = call;
     if (!host.execProvider) return failed('Programs cannot be run here.');
-    const interpreter = findInterpreter(request.workspaceDir, language);
+    const interpreter = findInterpreter(host, language);
     if (!interpreter) {
       const reason = `No ${language} was found on this machine.`;
-      return failed(missingRuntime(request.workspaceDir, language, reason));
+      return failed(missingRuntime(call, language, reason));
     }
     const verdict = judgeProgram([language], scopeOf(call, request.appDir));
     const refusal = await settle(verdict, code, undefined, call, true);
@@ -73,7 +73,7 @@ export const codeTool = defineTool({
       const missing = language === 'python' && findMissingPackage(result);
       if (!missing) return describeResult(result);
       const reason = `The Python of this machine lacks ${missing}.`;
-      return failed(shorten(missingRuntime(request.workspaceDir, language, reason, result)));
+      return failed(shorten(missingRuntime(call, language, reason, result)));
     } finally {
       await rm(dir, { recursive: true, force: true });
     }
@@ -88,12 +88,15 @@ function findMissingPackage({ stderr, exitCode }: ExecResult): string | undefine
   return RECOMMENDED_PYTHON_PACKAGES_FOR_OFFICE.find((name) => names.includes(name));
 }
 
+const offeredAtDesktop =
+  'The program can install one, but offers it only in the main chat at the desktop, when a script there lacks it.';
+
 /**
  * The shell detects this result by its prefix and offers to install the runtime: keep the key
  * order.
  */
 const missingRuntime = (
-  workspaceDir: string,
+  { host, request }: ToolCall,
   language: CodeLanguage,
   reason: string,
   result: Partial<ExecResult> = {},
@@ -106,6 +109,6 @@ const missingRuntime = (
     exitCode: null,
     durationMs: 0,
     ...result,
-    hint: `${reason} The program can install one.`,
-    runtimeInstallDir: codeRuntimeDir(workspaceDir, language),
+    hint: `${reason} ${request.askAtDesktop ? offeredAtDesktop : 'The program can install one.'}`,
+    runtimeInstallDir: codeRuntimeDir(host, language),
   });
