@@ -32,7 +32,13 @@ const NO_ENGINE =
   'KivoAgent engine not initialized — open the main chat once to boot the engine, then try again.';
 
 const IM_INSTRUCTIONS =
-  'The user is writing from a messenger, not from the desktop. They see only your text and the files that you hand over with `send_file`: no cards, buttons or apps. Your folder is a scratch folder, not an app. From here you can use their apps and add to what these hold, but neither make apps nor change how they work, nor set reminders: for these, send the user to the main chat at the desktop. If something needs their approval, the program asks for it below your answer. Say what waits for it, and try no other way; after a yes, make the very same call again.';
+  'The user is writing from a messenger, not from the desktop. They see only your text and the files that you hand over with `send_file`: no cards, buttons or apps. Your folder is a scratch folder, not an app. From here you can use their apps and add to what these hold, but neither make apps nor change how they work, nor set reminders: for these, send the user to the main chat at the desktop.';
+
+const OWN_CHAT_INSTRUCTIONS =
+  'If something needs their approval, the program asks for it below your answer. Say what waits for it, and try no other way; after a yes, make the very same call again.';
+
+const GROUP_INSTRUCTIONS =
+  'This is a group, and all its members read your answer. Of the user’s files, apps and notes, tell only what the user asks you to tell here. What needs their approval is asked on their desktop. If nobody allows it there, say so, and try no other way.';
 
 /** Markers that only the shell can render. One without an end is matched to keep the search linear. */
 const SHELL_MARKER = /<!--(?!KIVOAGENT_FILE:)KIVO.*?(-->|$)/gs;
@@ -76,7 +82,11 @@ async function* runForIm(given: ImRunRequest): AsyncGenerator<KivoAgentEvent> {
     ...request,
     locale,
     askAtDesktop: chat?.ask ?? createQuestioner(sessionId),
-    appAgentInstructions: paragraphs(IM_INSTRUCTIONS, request.appAgentInstructions),
+    appAgentInstructions: paragraphs(
+      IM_INSTRUCTIONS,
+      chat ? OWN_CHAT_INSTRUCTIONS : GROUP_INSTRUCTIONS,
+      request.appAgentInstructions,
+    ),
   });
   let question: string | undefined;
   let heldText = '';
