@@ -89,7 +89,9 @@ export async function keyboard(driver: PageDriver, options: Options<'keyboard'>)
     return { ok: false, errorCode: 'INVALID_ARGUMENT', message: 'keyboard requires key or text' };
   }
   if (selector) {
-    const focused = await driver.run<WriteResult>(callSource(focusElement, selector));
+    await driver.beforeWrite();
+    const focus = () => driver.run<WriteResult>(callSource(focusElement, selector));
+    const focused = await driver.page.besideUser(focus);
     if (!focused.ok) return focused;
   }
   if (text) {
@@ -169,7 +171,9 @@ async function write(
     );
   };
   return followLoad(page, async (load) => {
-    const result = await withWriteInputLock(page, `browser_${action}`, observe);
+    const result = await withWriteInputLock(page, `browser_${action}`, () =>
+      page.besideUser(observe),
+    );
     if (result.ok && result.isLeaving) await waitForStart(load);
     if (!result.ok || !load.hasStarted) return result;
     const hasEnded = await waitForLoad(page, () => load.isDomReady);

@@ -80,7 +80,7 @@ async function captureElement({ page, run }: PageDriver, selector: string): Prom
 export function sendCommand({ page, session }: PageDriver, method: string, params: object) {
   const send = () => session.send<object>(method, params);
   // A real click takes the keyboard, which the user must get back.
-  return method.startsWith('Input.') ? page.withFocus(send) : send();
+  return method.startsWith('Input.') ? page.besideUser(() => page.withFocus(send)) : send();
 }
 
 export async function describePage({ page, run }: PageDriver) {

@@ -224,11 +224,18 @@ test('the agent leaves an app to the user who types there', async () => {
     for (let index = 0; index < count; index++) await desktop.frame.keyboard.press('x');
   };
   await type(1);
-  const step: SimulateStep = { type: 'type', target: { selector: '#its' }, value: 'done' };
-  const simulation = simulate('app.local.shared', [step]);
+  const steps: SimulateStep[] = [
+    { type: 'type', target: { selector: '#its' }, value: 'done' },
+    { type: 'keypress', key: 'y' },
+  ];
+  const simulation = simulate('app.local.shared', steps.slice(0, 1));
   await type(50);
   expect(errorsOf(await simulation)).toEqual([]);
-  expect(await page.evaluate('[mine.value, its.value]')).toEqual(['x'.repeat(51), 'done']);
+  // After a pause, the user goes on with the sentence, and the agent with its own text.
+  await type(3);
+  expect(errorsOf(await simulate('app.local.shared', steps.slice(1)))).toEqual([]);
+  await type(1);
+  expect(await page.evaluate('[mine.value, its.value]')).toEqual(['x'.repeat(55), 'doney']);
 });
 
 test('a step says why it failed, and nothing pops up', async () => {

@@ -33,13 +33,18 @@ export interface StepContext {
 
 type StepRunner = (step: RawStep, context: StepContext) => Promise<object>;
 
+const besideUser =
+  (run: StepRunner): StepRunner =>
+  (step, context) =>
+    inTypingPause(context.page, () => run(step, context));
+
 const runners: Record<InteractionStep['type'], StepRunner> = {
   wait,
-  click,
-  clickText: click,
-  input,
-  scroll,
-  key: pressKey,
+  click: besideUser(click),
+  clickText: besideUser(click),
+  input: besideUser(input),
+  scroll: besideUser(scroll),
+  key: besideUser(pressKey),
   waitFor,
   readText: readElement,
   readValue: readElement,
@@ -53,11 +58,7 @@ export async function runStep(step: RawStep, context: StepContext): Promise<Step
   try {
     const run = ownValue<StepRunner>(runners, type);
     if (!run) throw new Error('unknown step type');
-    return {
-      ok: true,
-      type,
-      ...(await inTypingPause(context.page, async () => run(step, context))),
-    };
+    return { ok: true, type, ...(await run(step, context)) };
   } catch (error) {
     return { ok: false, type, selector: optionalText(step.selector), error: messageOf(error) };
   }

@@ -133,9 +133,9 @@ class SimulateDriver {
     let failure: StepFailure | undefined;
     let pageErrors: string[] = [];
     try {
-      await inTypingPause(this.#live.entry.page, () =>
-        this.#guardNavigation(() => runner.run(step)),
-      );
+      const work = () => this.#guardNavigation(() => runner.run(step));
+      const isWatching = step.type === 'wait' || step.type === 'assert';
+      await (isWatching ? work() : inTypingPause(this.#live.entry.page, work));
       pageErrors = await this.#readErrorsSince(startedAt);
     } catch (error) {
       failure = await this.#recoverFrom(error);

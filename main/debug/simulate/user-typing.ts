@@ -29,7 +29,7 @@ export async function inTypingPause<T>(page: Page, runStep: () => Promise<T>): P
     await sleep(100);
   }
   try {
-    return await runStep();
+    return await page.besideUser(runStep);
   } finally {
     lastOperatedAt.set(page, performance.now());
   }

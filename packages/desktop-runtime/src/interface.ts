@@ -526,6 +526,11 @@ export interface Page extends Listens<PageEvents> {
    * one window run one at a time. A hidden view must be parked first.
    */
   withFocus<T>(sendInput: () => Promise<T>): Promise<T>;
+  /**
+   * Runs a step of an agent, which may focus other fields. If the user was typing in this page, the next
+   * key still goes to the user's field.
+   */
+  besideUser<T>(step: () => Promise<T>): Promise<T>;
   /** Names who asks above the page's dialogs. Pages from the web are named by their address. */
   nameDialogs(findOwner: () => string | Promise<string>): void;
   /** Answers the open dialog; a message box for it closes. */

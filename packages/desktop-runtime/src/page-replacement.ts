@@ -89,6 +89,10 @@ export class PageReplacement {
     };
   }
 
+  async noteAgent(isWorking: boolean): Promise<void> {
+    await waitForAnswer(this.#call(`noteAgent(${isWorking})`));
+  }
+
   #enter(phase: Phase): void {
     clearTimeout(this.#timer);
     // A later reload must not bring the old state back.

@@ -42,6 +42,8 @@ export interface UserState {
    * that it gets itself, which come later. False if there is no field to insert it into.
    */
   continueTyping(text: string): boolean;
+  /** An agent begins or ends a step in the page. The user's next key takes the focus back to the user's field. */
+  noteAgent(isWorking: boolean): void;
 }
 
 /** Runs in the page, before the page's own scripts. */
@@ -152,6 +154,37 @@ export function followUserState(): UserState {
     selection?.collapseToEnd();
   };
 
+  type Place = [HTMLInputElement, FieldState['caret']];
+  const currentPlace = (): Place => {
+    const field = document.activeElement as HTMLInputElement;
+    return [field, listFields().includes(field) ? caretOf(field) : undefined];
+  };
+  const enter = ([field, caret]: Place) => {
+    if (caret && field.isConnected && field !== document.activeElement) setCaret(field, caret);
+  };
+  /** Where the user was before the agent's first step; until the user goes on. */
+  let userPlace: Place | undefined;
+  /** Where the agent's last step has led, if the user has taken the focus back. */
+  let agentPlace: Place | undefined;
+  let isAgentWorking = false;
+  const noteAgent = (isWorking: boolean) => {
+    isAgentWorking = isWorking;
+    if (!isWorking) return;
+    userPlace ??= currentPlace();
+    if (agentPlace) enter(agentPlace);
+    agentPlace = undefined;
+  };
+  const takeBack = ({ type, isTrusted }: Event) => {
+    if (!isTrusted || isAgentWorking || !userPlace) return;
+    const place = userPlace;
+    userPlace = undefined;
+    if (type === 'pointerdown') return;
+    agentPlace = currentPlace();
+    enter(place);
+  };
+  for (const type of ['keydown', 'pointerdown'])
+    addEventListener(type, takeBack, { capture: true, passive: true });
+
   function restore(state: PageState): Promise<void> {
     const withoutRoute = (url: string) => url.replace(/[?#].*/, '');
     if (withoutRoute(location.href) !== withoutRoute(state.url)) return Promise.resolve();
@@ -250,5 +283,5 @@ export function followUserState(): UserState {
     return promise;
   }
 
-  return { read, restore, continueTyping: (text) => continueTyping(text) };
+  return { read, restore, continueTyping: (text) => continueTyping(text), noteAgent };
 }
