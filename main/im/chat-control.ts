@@ -7,9 +7,11 @@ import { replaceInvisible } from '@kivostrell/node-kit/invisible-text';
 
 type Ask = NonNullable<RunRequest['askAtDesktop']>;
 
-const stop = /^\s*(?:stop|cancel|停|停止|停下|停一下|取消)[\s.!。！]*$/iu;
+/** Phones in German write "Stopp". */
+const stop = /^\s*(?:stopp?|cancel|停|停止|停下|停一下|取消)[\s.!。！]*$/iu;
 const newConversation = /^\s*\/new\s*$/i;
-const yes = /^\s*(?:yes|ok|okay|好|好的|可以|是|是的|允许|同意)[\s.!。！]*$/iu;
+const yes =
+  /^\s*(?:yes|yes,? please|ok|okay|好|好的|可以|是|是的|允许|同意|👍)[\s.!。！👍👌🙏\p{Emoji_Modifier}]*$/iu;
 
 /** By chat: the messages that are not answered yet. */
 const openMessages = new Map<string, Set<AbortController>>();

@@ -177,8 +177,11 @@ const sendFileTool = defineTool({
     const found = statSync(filePath, { throwIfNoEntry: false });
     if (!found?.isFile()) return failed(`There is no file ${path}.`);
     if (!maySend(filePath, fileLimitOf(call)) && !(await maySendOther(filePath, call))) {
+      const elsewhere = call.request.hasOtherReaders
+        ? ' They can also ask for it in their own chat with you.'
+        : '';
       return failed(
-        'Not sent: you have read what may come from others, so only files that you make in your folder now can be sent. The user can ask for this one by itself, in their own chat with you.',
+        `Not sent: you have read what may come from others, so the user has to approve each file but those that you make in your folder now.${elsewhere}`,
       );
     }
     const copyPath = await copyForUser(filePath, call);
