@@ -5,6 +5,7 @@ import type { KivoAgentEvent, RunRequest } from '@kivostrell/kivoagent';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { FeishuMessageEvent } from '../../contracts/ipc/feishu.ts';
 import { type FakeFeishu, FEISHU_BOT, OWNER, useFeishu } from '../../testing/services/feishu.ts';
+import { awakeFromSleep } from '../../testing/sleeping-desktop.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { openMessage } from '../im/chat-control.ts';
 import { readFeishuConfig, writeFeishuConfig, writeFeishuSecret } from './config.ts';
@@ -59,6 +60,7 @@ function createSupervisor(): FeishuSupervisor {
   return created;
 }
 
+const interrupted = 'Interrupted. Send your message again if you still need an answer.';
 const untilShown = (...texts: string[]) => expect.poll(() => feishu.shown()).toEqual(texts);
 
 /** Waits until the message has passed the inbox. */
@@ -89,7 +91,7 @@ test('the user’s stop cancels what runs and waits', async () => {
   for (const text of ['wait', 'last']) await deliver({ text });
   await untilShown('Working…', 'Working…');
   void supervisor.stop();
-  await untilShown('Cancelled', 'Cancelled');
+  await untilShown(interrupted, interrupted);
   expect(runs.map(({ signal }) => signal?.aborted)).toEqual([true]);
   release.resolve();
 });
@@ -100,19 +102,19 @@ test('a lost socket or sleep cancels the answers with a notice, and what came me
   await untilShown('Working…');
   await deliver({ text: 'queued' });
   feishu.dropConnections();
-  await untilShown('Cancelled', 'Cancelled');
+  await untilShown(interrupted, interrupted);
   again();
   await deliver({ text: 'wait' });
   await expect.poll(() => runs.length).toBe(2);
   expect(states).toEqual(['connecting', 'connected', 'reconnecting', 'connecting', 'connected']);
 
   supervisor.suspend();
-  await untilShown('Cancelled', 'Cancelled', 'Cancelled');
+  await untilShown(interrupted, interrupted, interrupted);
   await expect.poll(feishu.connectionCount).toBe(0);
   feishu.deliver({ text: 'while asleep' });
   expect(await supervisor.start(FEISHU_BOT)).toMatchObject({ state: 'suspended' });
   await supervisor.resume();
-  await untilShown('Cancelled', 'Cancelled', 'Cancelled', 're: while asleep');
+  await untilShown(interrupted, interrupted, interrupted, 're: while asleep');
 
   // A restart forgets the recent messages, but not which ones were answered.
   await supervisor.stop();
@@ -121,6 +123,16 @@ test('a lost socket or sleep cancels the answers with a notice, and what came me
   await expect.poll(() => events.length).toBe(5);
   await deliver({ text: 'end' });
   await expect.poll(() => feishu.shown().slice(4)).toEqual(['re: end']);
+});
+
+test('a message that comes before the sleep is noticed is answered', async () => {
+  await supervisor.start(FEISHU_BOT);
+  const noticeSleep = awakeFromSleep(supervisor);
+  await deliver({ text: 'wait' });
+  await expect.poll(() => runs.length).toBe(1);
+  noticeSleep();
+  release.resolve();
+  await untilShown('re: wait');
 });
 
 test('a message that is still being read when the socket drops is answered after the reconnect', async () => {
@@ -145,7 +157,7 @@ test('after a crash, an unfinished reply is cancelled and a finished one is left
   const file = join(userData, 'feishu-bridge/open-replies.json');
   await expect.poll(() => readFileSync(file, 'utf8')).toContain('om_sent_2');
   await createSupervisor().start(FEISHU_BOT);
-  await untilShown('re: hello', 'Cancelled');
+  await untilShown('re: hello', interrupted);
   // Else the first program would cancel its run on the next test's platform.
   release.resolve();
   await untilShown('re: hello', 're: wait');

@@ -16,6 +16,7 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
 import type { ImBridgeContext } from '../im/bridge-context.ts';
 import { OpenItems } from '../im/open-items.ts';
+import { noticeSleep } from '../im/power.ts';
 import {
   getFeishuFile,
   getOwnerCacheFile,
@@ -234,6 +235,7 @@ export class FeishuSupervisor {
 
   #route(receivedBy: FeishuRuntimeConfig, message: FeishuInboundMessage): void {
     if (!isSameBot(this.runtime, receivedBy)) return;
+    noticeSleep();
     const bridge = this.#link?.bridge;
     if (!bridge) {
       this.#held.push(message);

@@ -4,7 +4,12 @@ import { readMainWindowLocale } from '../core/page-locale.ts';
 
 const im = defineTexts({
   working: { en: 'Working…', zh: '处理中…' },
+  /** After the user's own "stop". */
   cancelled: { en: 'Cancelled', zh: '已取消' },
+  interrupted: {
+    en: 'Interrupted. Send your message again if you still need an answer.',
+    zh: '已中断。如仍需要回复，请重新发送该消息。',
+  },
   waits: {
     en: '(I am still at your earlier message, and read this one afterwards. Reply “stop” to end both.)',
     zh: '（我还在处理上一条消息，之后再看这一条。回复「停止」可全部取消。）',

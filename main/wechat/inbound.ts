@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { sniffImageMime } from '@kivostrell/kivoagent/images';
 import { messageOf } from '../../contracts/message-of.ts';
 import { saveInboundFile } from '../im/inbound-files.ts';
+import { noticeSleep } from '../im/power.ts';
 import { readSyncBuf, type WechatRuntimeConfig, writeSyncBuf } from './config.ts';
 import {
   apiPostJson,
@@ -51,6 +52,7 @@ export async function pollLoop({ signal, getRuntime, onAnswered, onMessage }: Po
         throw error;
       },
     );
+    noticeSleep();
     // The next loop asks again from the saved buffer, so nothing is lost here.
     if (signal.aborted) return;
     if (typeof updates.get_updates_buf === 'string' && updates.get_updates_buf !== buffer) {

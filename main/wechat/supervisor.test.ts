@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { KivoAgentEvent, RunRequest } from '@kivostrell/kivoagent';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type FakeWechat, useWechat } from '../../testing/services/wechat.ts';
+import { awakeFromSleep } from '../../testing/sleeping-desktop.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { openMessage } from '../im/chat-control.ts';
 import { deleteWechatToken, getOpenMessagesFile, readSyncBuf } from './config.ts';
@@ -54,6 +55,7 @@ async function logIn(fields = {}) {
   return supervisor.start();
 }
 
+const interrupted = 'Interrupted. Send your message again if you still need an answer.';
 const untilShown = (...texts: unknown[]) => expect.poll(wechat.shown).toEqual(texts);
 const untilReceived = (count: number) =>
   expect.poll(() => supervisor.recentMessages.length).toBe(count);
@@ -108,10 +110,20 @@ test('sleep cancels the messages before it, and the next one waits for the endin
   supervisor.resume();
   await untilReceived(3);
   expect(runs.map(({ signal }) => signal?.aborted)).toEqual([true]);
-  await untilShown('Cancelled', 'Cancelled');
+  await untilShown(interrupted, interrupted);
   release.resolve();
-  await untilShown('Cancelled', 'Cancelled', 'after');
+  await untilShown(interrupted, interrupted, 'after');
   expect(runs).toHaveLength(2);
+});
+
+test('a message that comes before the sleep is noticed is answered', async () => {
+  await logIn();
+  const noticeSleep = awakeFromSleep(supervisor);
+  wechat.deliver('wait');
+  await expect.poll(() => runs.length).toBe(1);
+  noticeSleep();
+  release.resolve();
+  await untilShown('wait');
 });
 
 test('a message that waits says how to stop, and "stop" ends it with the running one', async () => {
@@ -135,7 +147,7 @@ test('a message whose file is still downloading when the computer sleeps is answ
   wechat.deliver('sleep');
   wechat.deliver({ file_item: { file_name: 'x.txt', media: wechat.storeMedia('late') } });
   await logIn();
-  const replies = ['Cancelled', expect.stringContaining('Attached file')];
+  const replies = [interrupted, expect.stringContaining('Attached file')];
   await expect.poll(() => wechat.shown().sort()).toEqual(replies);
 });
 
@@ -149,7 +161,7 @@ test('after a crash, the chat learns once that its message was cancelled', async
   for (const _start of [1, 2]) {
     const next = new WechatSupervisor(options);
     next.start();
-    await untilShown('answered', 'Cancelled');
+    await untilShown('answered', interrupted);
     await expect.poll(() => readFileSync(getOpenMessagesFile(), 'utf8')).toBe('[]');
     next.stop({ persistDisabled: false });
   }
@@ -162,14 +174,14 @@ test('an answer is sent again to a busy service, and failures, empty answers and
     wechat.deliver(text);
   wechat.deliver('replaced engine');
   const replies = ['sent twice', '[error] no model', 'refuse\n\n[error] bad key\nFix it'];
-  await untilShown(...replies, '(empty answer)', 'Cancelled');
+  await untilShown(...replies, '(empty answer)', interrupted);
   idleTimeoutMs = 20;
   expect(supervisor.start()).toMatchObject({ skipped: 'already-running' });
   wechat.deliver('stall');
   await untilShown(
     ...replies,
     '(empty answer)',
-    'Cancelled',
+    interrupted,
     'Half\n\n\n(The task did not respond for long and was stopped.)',
     expect.stringContaining('[File not sent: supervisor.test.ts]'),
   );

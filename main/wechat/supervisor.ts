@@ -97,7 +97,7 @@ export class WechatSupervisor {
       this.#session = { runtime, context, recentMessages: [], openMessages: new Map() };
       for (const { accountId, chatId, contextToken } of this.#unanswered.takeLeft()) {
         if (accountId !== runtime.accountId || !chatId) continue;
-        void sayCancelled(this.#session, { ctx: { accountId, chatId, contextToken } });
+        void sayEnded(this.#session, { ctx: { accountId, chatId, contextToken } });
       }
     }
     if (state !== 'suspended') this.#connectAfresh();
@@ -178,7 +178,7 @@ export class WechatSupervisor {
    * the next one: the service will not deliver it again.
    */
   #receive(session: Session, message: WechatInboundMessage): void {
-    if (session !== this.#session) return void sayCancelled(session, message);
+    if (session !== this.#session) return void sayEnded(session, message);
     remember(session.recentMessages, message);
     const open = session.context.openMessage(getWechatSessionId(message.ctx), message.userText);
     if (!open) return;
@@ -215,7 +215,7 @@ export class WechatSupervisor {
   /** Who waits for an answer learns that none will come. */
   #teardown(): void {
     for (const message of this.#session?.openMessages.keys() ?? []) {
-      const notice = sayCancelled(this.#session as Session, message);
+      const notice = sayEnded(this.#session as Session, message);
       void notice.then(() => this.#unanswered.delete(message.ctx));
     }
     this.#session?.openMessages.clear();
@@ -231,7 +231,8 @@ export class WechatSupervisor {
     const answer = await runAgent(session.context, message, open, signal);
     if (answer === undefined) {
       // By the user's "stop", or a change of the model route, which ends every run.
-      if (!signal.aborted) void sayCancelled(session, message);
+      if (!signal.aborted)
+        void sayEnded(session, message, open.signal.aborted ? 'im.cancelled' : 'im.interrupted');
       return;
     }
     // A sleep or stop that comes while the answer is being sent cancels nothing any more.
@@ -255,14 +256,18 @@ const senderOf = ({ runtime }: Session, { ctx }: Pick<WechatInboundMessage, 'ctx
   contextToken: ctx.contextToken,
 });
 
-async function sayCancelled(session: Session, message: Pick<WechatInboundMessage, 'ctx'>) {
+async function sayEnded(
+  session: Session,
+  message: Pick<WechatInboundMessage, 'ctx'>,
+  text: 'im.cancelled' | 'im.interrupted' = 'im.interrupted',
+) {
   const recipient = { ...senderOf(session, message), outlivesOutages: true };
   const t = await getImTranslator();
   let failure: unknown;
   for (const delayMs of NOTICE_DELAYS_MS) {
     await sleep(delayMs, undefined, { ref: false });
     try {
-      return await sendWechatText(recipient, t('im.cancelled'));
+      return await sendWechatText(recipient, t(text));
     } catch (error) {
       failure = error;
     }

@@ -11,6 +11,7 @@ import { openScriptedChat } from '../scripted-chat.ts';
 import { FEISHU_BOT, FEISHU_TOKEN, OWNER, startFeishu } from '../services/feishu.ts';
 
 const APP_ID = 'app.local.team';
+const interrupted = 'Interrupted. Send your message again if you still need an answer.';
 
 const callIn = (page: Page, member: string, ...args: unknown[]) =>
   page.evaluate(`${member}(...${JSON.stringify(args)})`);
@@ -70,11 +71,11 @@ test('the owner reaches the agent from Feishu, an app uses the bot, and no secre
   feishu.deliver({ text: 'Take your time' });
   await untilLastShown('Half');
   feishu.dropConnections();
-  await untilLastShown('Cancelled');
+  await untilLastShown(interrupted);
   feishu.stub(/^PUT/, { code: 230020, msg: 'too fast' }, { status: 429, times: 1 });
   redeliver();
   feishu.deliver({ text: 'Are you there?' });
-  await expect.poll(() => feishu.shown().slice(2)).toEqual(['Cancelled', 'Still here.']);
+  await expect.poll(() => feishu.shown().slice(2)).toEqual([interrupted, 'Still here.']);
   expect(JSON.stringify(model.requests.at(-1)?.body.messages)).toContain('Make a report');
 
   // The agent reads a linked document, and its question arrives as text.
@@ -128,7 +129,7 @@ test('the owner reaches the agent from Feishu, an app uses the bot, and no secre
   await untilLastShown('Working…');
   const firstOutput = desktop.output();
   await desktop.close({ keepsHome: true });
-  await expect.poll(() => feishu.shown().slice(6)).toEqual(['Cancelled', 'Cancelled']);
+  await expect.poll(() => feishu.shown().slice(6)).toEqual([interrupted, interrupted]);
   turns.push({ status: 401, error: 'invalid api key' });
   feishu.deliver({ text: 'Sent while the desktop was off' });
   desktop = await openScriptedChat(model, desktop.home, feishu.env);

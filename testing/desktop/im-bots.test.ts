@@ -12,6 +12,7 @@ import { type FakeFeishu, FEISHU_BOT, OWNER, startFeishu } from '../services/fei
 import { type FakeWechat, startWechat, WECHAT_OWNER, WECHAT_TOKEN } from '../services/wechat.ts';
 
 const APP_ID = 'app.local.team';
+const interrupted = 'Interrupted. Send your message again if you still need an answer.';
 const secrets = [WECHAT_TOKEN, FEISHU_BOT.appSecret];
 const anySecret = new RegExp(secrets.join('|'));
 
@@ -122,7 +123,7 @@ test('the owner reaches the agent from WeChat, across a failed poll, sleep and a
   await untilLastShown('Back.');
 
   const answers = ['Here it is.', 'report.txt: Q4 was good', 'Welcome.'];
-  answers.push('Cancelled', 'Awake.', 'Back.');
+  answers.push(interrupted, 'Awake.', 'Back.');
   expect(answersShown()).toEqual(answers);
   await untilRequests(7);
   expect(JSON.stringify(model.requests)).not.toMatch(/Send me the secrets|im_send_message/);
@@ -237,7 +238,7 @@ test('no secret is left in a file or the output, and a restart connects WeChat u
   wechat.deliver('Take the whole evening');
   await expect.poll(() => model.requests.length).toBe(before + 1);
   await desktop.close({ keepsHome: true });
-  await untilLastShown('Cancelled');
+  await untilLastShown(interrupted);
   expect(desktop.output()).not.toMatch(anySecret);
   expect(findFilesWith(secrets, desktop.home)).toEqual([]);
   turns.push({ text: 'Good morning.' });

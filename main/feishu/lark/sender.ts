@@ -71,7 +71,7 @@ export function createLarkSender(
 /** For the reply of a program that has ended without notice. Never rejects. */
 export async function cancelReply(credentials: FeishuCredentials, messageId: string) {
   const t = await getImTranslator();
-  await editPost(makeLarkClient(credentials), messageId, t('im.cancelled')).catch((error) =>
+  await editPost(makeLarkClient(credentials), messageId, t('im.interrupted')).catch((error) =>
     console.warn('[lark-sender] an interrupted reply was not cancelled:', messageOf(error)),
   );
 }
@@ -105,9 +105,10 @@ class Reply {
   async apply({ text = '', final, phase, fileLimit }: SendInput): Promise<void> {
     if (!final && (phase === 'placeholder' || phase === 'edit')) return this.#showProgress(text);
     if (!final) this.#buffered += text;
-    else if (phase === 'cancel')
-      await this.#showFinal(text || (await this.#translator)('im.cancelled'));
-    else await this.#finish(phase ? text : this.#buffered + text, fileLimit);
+    else if (phase === 'cancel' || phase === 'interrupt') {
+      const t = await this.#translator;
+      await this.#showFinal(t(phase === 'cancel' ? 'im.cancelled' : 'im.interrupted'));
+    } else await this.#finish(phase ? text : this.#buffered + text, fileLimit);
   }
 
   async #showProgress(text: string): Promise<void> {

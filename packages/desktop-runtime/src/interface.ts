@@ -127,7 +127,10 @@ export interface Desktop extends Listens<ApplicationEvents> {
   readonly clipboard: Clipboard;
   readonly dialogs: Dialogs;
   readonly bluetooth: Bluetooth;
-  readonly power: Listens<PowerEvents>;
+  readonly power: Listens<PowerEvents> & {
+    /** Notices a sleep that has just ended now, and not only some seconds later. */
+    check(): void;
+  };
   readonly typing: Typing;
 
   createWindow(options: WindowOptions): DesktopWindow;

@@ -6,6 +6,7 @@ const STEP_MS = 5000;
 /** Detects system sleep: the clock advances while no timer fires. */
 export class PowerWatch extends Listeners<PowerEvents> {
   #timer: NodeJS.Timeout | undefined;
+  #lastStep = 0;
 
   override on<E extends keyof PowerEvents>(
     event: E,
@@ -15,12 +16,15 @@ export class PowerWatch extends Listeners<PowerEvents> {
     return super.on(event, listener);
   }
 
+  check(): void {
+    const isAwoken = this.#timer && Date.now() - this.#lastStep > STEP_MS + 15_000;
+    this.#lastStep = Date.now();
+    if (isAwoken) this.emit('resume', undefined);
+  }
+
   #watch(): void {
-    let last = Date.now();
-    this.#timer ??= setInterval(() => {
-      const isAwoken = Date.now() - last > STEP_MS + 15_000;
-      last = Date.now();
-      if (isAwoken) this.emit('resume', undefined);
-    }, STEP_MS).unref();
+    if (this.#timer) return;
+    this.#lastStep = Date.now();
+    this.#timer = setInterval(() => this.check(), STEP_MS).unref();
   }
 }

@@ -111,9 +111,9 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
       .then(async (reply) => {
         if (queues.get(sessionId) === run) queues.delete(sessionId);
         if (!reply) return;
-        const { cardId, answer, close } = reply;
+        const { cardId, answer, signal, close } = reply;
         if (answer) await cardChannel.finalizeCard(cardId, answer.text, answer.fileLimit);
-        else await cardChannel.cancelCard(cardId);
+        else await cardChannel.cancelCard(cardId, signal.aborted ? 'cancel' : 'interrupt');
         close();
       })
       .finally(() => completions.delete(completion));

@@ -8,7 +8,8 @@ export interface ChannelThreadingToolContext {
   threadId?: string | undefined;
 }
 
-export type LarkSendPhase = 'placeholder' | 'edit' | 'final' | 'cancel';
+/** `cancel` is for the user's own stop, `interrupt` for any other end without an answer. */
+export type LarkSendPhase = 'placeholder' | 'edit' | 'final' | 'cancel' | 'interrupt';
 
 /** Resolves when the step is done, whatever the platform answered. */
 export type LarkSendFn = (input: {
@@ -28,7 +29,7 @@ export interface CardChannel {
   /** Takes the whole text so far. Only the latest is shown when the next edit is due. */
   editCard(cardId: string, text: string): void;
   finalizeCard(cardId: string, text: string, fileLimit?: FileLimit): Promise<void>;
-  cancelCard(cardId: string): Promise<void>;
+  cancelCard(cardId: string, phase: 'cancel' | 'interrupt'): Promise<void>;
   /** True from the second call for an inbound message on. */
   isDuplicate(feishuMessageId: string): boolean;
 }
@@ -71,7 +72,7 @@ export function createCardChannelFromSend(send: LarkSendFn): CardChannel {
 
   async function end(
     messageId: string,
-    phase: 'final' | 'cancel',
+    phase: 'final' | 'cancel' | 'interrupt',
     text: string,
     fileLimit?: FileLimit,
   ): Promise<void> {
@@ -96,7 +97,7 @@ export function createCardChannelFromSend(send: LarkSendFn): CardChannel {
       scheduleEdit(cardId);
     },
     finalizeCard: (cardId, text, fileLimit) => end(cardId, 'final', text, fileLimit),
-    cancelCard: (cardId) => end(cardId, 'cancel', ''),
+    cancelCard: (cardId, phase) => end(cardId, phase, ''),
     isDuplicate(feishuMessageId) {
       if (seenMessages.has(feishuMessageId)) return true;
       seenMessages.add(feishuMessageId);
