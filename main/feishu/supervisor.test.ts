@@ -279,6 +279,23 @@ test('in a group, only a mention runs the agent, with the earlier messages and t
   expect(countLookups()).toBe(2);
 });
 
+test('the agent gets the message that its owner replies to, with its file', async () => {
+  await supervisor.start(FEISHU_BOT);
+  const file = JSON.stringify({ file_key: 'file_1', file_name: 'offer.pdf' });
+  const parent = { msg_type: 'file', sender: { id: 'ou_stranger' }, body: { content: file } };
+  feishu.stub(/messages\/om_parent\?/, { data: { items: [parent] } });
+  const fields = { parent_id: 'om_parent' };
+  await deliver({ text: 'wait', fields, sender: 'ou_stranger' });
+  await deliver({ text: 'What does this cost?', fields });
+  await expect.poll(() => runs.length).toBe(1);
+  expect(runs[0]).toMatchObject({ heldText: ['people'] });
+  expect(runs[0]?.message).toMatch(
+    /^<replies_to from="ou_stranger">&lt;file .*offer\.pdf.*path: .*\n?.*<\/replies_to>\nWhat does this cost\?$/s,
+  );
+  expect(events.at(-1)?.text).toBe('What does this cost?');
+  expect(feishu.requests.filter(({ url }) => url.includes('om_parent?'))).toHaveLength(1);
+});
+
 test('a claim takes only its chats from the agent, and only until it expires', async () => {
   await supervisor.start(FEISHU_BOT);
   const received: string[] = [];

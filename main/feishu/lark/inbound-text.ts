@@ -13,7 +13,7 @@ export interface RawMessage {
   mentions?: { key?: string; name?: string }[];
 }
 
-interface ForwardedMessage {
+interface StoredMessage {
   message_id: string;
   msg_type?: string;
   body?: { content?: string };
@@ -111,20 +111,7 @@ async function readForward(client: LarkRestClient, messageId: string): Promise<s
   let pageToken: string | undefined;
   try {
     for (let page = 0; page === 0 || (pageToken && page < MAX_FORWARD_PAGES); page++) {
-      const reply = await client.request<{
-        items: ForwardedMessage[];
-        has_more: boolean;
-        page_token: string;
-      }>({
-        method: 'GET',
-        url: `/open-apis/im/v1/messages/${segment(messageId)}`,
-        params: {
-          user_id_type: 'open_id',
-          card_msg_content_type: 'raw_card_content',
-          page_size: 50,
-          page_token: pageToken,
-        },
-      });
+      const reply = await requestMessages(client, messageId, pageToken);
       for (const { message_id, msg_type, body, sender, mentions } of reply.items ?? []) {
         // The list includes the forward itself, and the contents of nested ones.
         if (msg_type === 'merge_forward') continue;
@@ -141,6 +128,40 @@ async function readForward(client: LarkRestClient, messageId: string): Promise<s
   }
   return ['<forwarded_messages>', ...lines, '</forwarded_messages>'].join('\n');
 }
+
+/** The message that another one replies to, which may only say "this one". Never rejects. */
+export async function readParent(
+  client: LarkRestClient,
+  parentId: string,
+  isFromOwner: () => Promise<boolean>,
+): Promise<{ text: string; senderId: string | undefined }> {
+  try {
+    const { items } = await requestMessages(client, parentId);
+    const [parent] = items ?? [];
+    if (!parent) throw new Error('it is gone');
+    const { msg_type: message_type, body, sender, mentions } = parent;
+    const message = { message_id: parentId, message_type, content: body?.content, mentions };
+    const text = escapeHtml(await extractInboundText(client, message, isFromOwner));
+    const from = escapeHtml(sender?.id ?? '');
+    return { text: `<replies_to from="${from}">${text}</replies_to>`, senderId: sender?.id };
+  } catch (error) {
+    const text = `[This replies to a message that could not be read: ${messageOf(error)}]`;
+    return { text, senderId: undefined };
+  }
+}
+
+/** Of a forward, the messages in it too. */
+const requestMessages = (client: LarkRestClient, messageId: string, pageToken?: string) =>
+  client.request<{ items: StoredMessage[]; has_more: boolean; page_token: string }>({
+    method: 'GET',
+    url: `/open-apis/im/v1/messages/${segment(messageId)}`,
+    params: {
+      user_id_type: 'open_id',
+      card_msg_content_type: 'raw_card_content',
+      page_size: 50,
+      page_token: pageToken,
+    },
+  });
 
 /** The readable texts of a card, a task, a poll and the like. */
 function collectLabels(value: unknown, key = ''): string[] {

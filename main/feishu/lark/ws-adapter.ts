@@ -14,7 +14,7 @@ import {
 } from '../config.ts';
 import { listChatMembers } from './chats.ts';
 import { type LarkRestClient, makeLarkClient, TENANT_TOKEN_REFUSED } from './client.ts';
-import { extractInboundText, type RawMessage } from './inbound-text.ts';
+import { extractInboundText, type RawMessage, readParent } from './inbound-text.ts';
 import { larkSdk, SDK_SOURCE, silentLogger } from './sdk.ts';
 import {
   CredentialsRefusedError,
@@ -30,6 +30,7 @@ interface MessageEvent {
     chat_type?: string;
     thread_id?: string;
     root_id?: string;
+    parent_id?: string;
     mentions?: { key?: string; name?: string; id?: { open_id?: string } }[];
   };
 }
@@ -176,17 +177,24 @@ class LarkWSAdapter implements FeishuWSClient {
     if (!message) return undefined;
     const { chat_id: chatId, chat_type: chatType, thread_id: threadId, root_id: rootId } = message;
     const senderOpenId = sender?.sender_id?.open_id;
-    const [senderName, userText] = await Promise.all([
+    const isFromOwner = () => this.#isOwner(senderOpenId);
+    const [senderName, userText, parent] = await Promise.all([
       senderOpenId && this.#resolveSenderName(chatId, senderOpenId),
-      extractInboundText(this.#client, message, () => this.#isOwner(senderOpenId)),
+      extractInboundText(this.#client, message, isFromOwner),
+      message.parent_id &&
+        (await isFromOwner()) &&
+        readParent(this.#client, message.parent_id, isFromOwner),
     ]);
+    const isOwnParent =
+      !parent || [senderOpenId, this.#credentials.appId].includes(parent.senderId);
     const mentions = (message.mentions ?? []).flatMap(({ id, name }) =>
       id?.open_id ? [{ openId: id.open_id, name }] : [],
     );
     return {
       feishuMessageId: message.message_id,
       userText,
-      quotesOthers: message.message_type === 'merge_forward',
+      ...(parent && { parentText: parent.text }),
+      quotesOthers: message.message_type === 'merge_forward' || !isOwnParent,
       ctx: {
         accountId: DEFAULT_ACCOUNT_ID,
         chatId,

@@ -15,6 +15,8 @@ export interface FeishuMessageCtx {
 export interface FeishuInboundMessage {
   feishuMessageId: string;
   userText: string;
+  /** The message that this one replies to, if the bot's owner wrote it. */
+  parentText?: string;
   /** The text quotes messages of somebody other than its sender. */
   quotesOthers?: boolean;
   ctx: FeishuMessageCtx;
