@@ -67,7 +67,7 @@ export const terminalTools = [
 
       if (background) {
         const { sessionId, pid } = await terminal.spawn(command, { workdir });
-        return `Started as ${sessionId} (process ${pid}).`;
+        return `Started as ${sessionId} (process ${pid}). Nothing calls you when it ends, so promise no message then: the user has to ask for the result.`;
       }
       const options = { workdir, ...(timeout_ms && { timeout: timeout_ms }) };
       return describeResult(await terminal.execute(command, options));
