@@ -426,6 +426,11 @@ class RunningDesktop
       window.giveUpFocus();
   }
 
+  offerEntrance(page: DesktopPage, request: number): Remove {
+    const window = this.windows.find((one) => one.shows(page));
+    return window ? this.#waitingDialogs.addIn(window, request) : () => {};
+  }
+
   useAccelerator(page: DesktopPage, id: number): void {
     if (this.#waitingDialogs.use(id)) return;
     const window = this.windows.find((one) => one.shows(page));

@@ -1,6 +1,6 @@
 import type { Params, ProtocolSession } from './browser/protocol.ts';
 import type { Compositor } from './compositor/compositor.ts';
-import type { DialogAnswer, PageDialog } from './interface.ts';
+import type { DialogAnswer, PageDialog, Remove } from './interface.ts';
 
 /** From this many dialogs of one document on, the user is offered to block further ones. */
 const OFFER_BLOCK_FROM = 3;
@@ -21,6 +21,7 @@ export class PageDialogs {
   #holds = new Set<object>();
   readonly #findSite: (frameUrl: string) => string;
   readonly #takeAct: () => boolean;
+  readonly #offerEntrance: (request: number) => Remove;
   /** Named above the dialogs of pages that don't come from the web. */
   findOwner: () => string | Promise<string> = () => '';
   /** Handles the dialog that is being held. */
@@ -28,11 +29,16 @@ export class PageDialogs {
 
   /**
    * `findSite` names the site that a frame's document comes from, or nothing if it is our own; `takeAct`
-   * tells whether the dialog answers a click of the user.
+   * tells whether the dialog answers a click of the user, and `offerEntrance` lets F6 enter any other.
    */
-  constructor(findSite: (frameUrl: string) => string, takeAct: () => boolean) {
+  constructor(
+    findSite: (frameUrl: string) => string,
+    takeAct: () => boolean,
+    offerEntrance: (request: number) => Remove,
+  ) {
     this.#findSite = findSite;
     this.#takeAct = takeAct;
+    this.#offerEntrance = offerEntrance;
   }
 
   /** While tools use the page, no dialog of it may reach the user. */
@@ -104,8 +110,10 @@ export class PageDialogs {
     if (signal.aborted) return undefined;
     const isAsked = this.#takeAct();
     const offersBlock = ++this.#count >= OFFER_BLOCK_FROM;
-    const answer = await compositor.askUser<'message-box'>(
-      (request) => ({
+    let stopWaiting = () => {};
+    const answer = await compositor.askUser<'message-box'>((request) => {
+      if (!isAsked) stopWaiting = this.#offerEntrance(request);
+      return {
         do: 'page-dialog',
         request,
         id,
@@ -115,9 +123,9 @@ export class PageDialogs {
         defaultPrompt,
         offersBlock,
         isAsked,
-      }),
-      signal,
-    );
+      };
+    }, signal);
+    stopWaiting();
     if (signal.aborted || !answer) return undefined;
     this.#open = undefined;
     this.#isBlocked = answer.isChecked;

@@ -64,6 +64,8 @@ export interface PageHost {
   firstAccelerators: readonly Accelerator[];
   accelerators: readonly Accelerator[];
   useAccelerator(page: DesktopPage, id: number): void;
+  /** Lets F6 enter the page's dialog from any other page. */
+  offerEntrance(page: DesktopPage, request: number): Remove;
   /** The user works in a window that doesn't show the page. */
   isFocusElsewhere(page: DesktopPage): boolean;
   /**
@@ -135,6 +137,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   #dialogs = new PageDialogs(
     (frameUrl) => this.#siteOf(frameUrl) || this.#siteOf(this.url),
     () => this.#host.typing.takeAct(this),
+    (request) => this.#host.offerEntrance(this, request),
   );
   #processId = Promise.resolve<number | undefined>(undefined);
   #devTools: Promise<() => void> | undefined;

@@ -88,7 +88,11 @@ export function createDialogPlaces(
 
   /** For the dialog of a page, which it covers. */
   function inPage(cover: HTMLElement, isAsked: boolean) {
-    const returnKeyboard = focus.lend();
+    let returnKeyboard = focus.lend();
+    const lend = () => {
+      if (!cover.contains(document.activeElement)) returnKeyboard = focus.lend();
+    };
+    cover.addEventListener('pointerdown', lend, true);
     let enter = () => {};
     return {
       mayCoverOthers: false,
@@ -107,8 +111,11 @@ export function createDialogPlaces(
         if (isAsked) takeFocus();
       },
       close: (dialog: HTMLDialogElement) => dialog.remove(),
-      enter: () => enter(),
-      returnKeyboard,
+      enter() {
+        lend();
+        enter();
+      },
+      returnKeyboard: (fallback?: HTMLElement) => returnKeyboard(fallback),
     };
   }
 

@@ -166,6 +166,7 @@ test('what comes and goes beside the user leaves the keyboard where the user typ
         view = await openView();
       },
     ],
+    ['chat', 'the user closes an alert of the app', () => openAndClose(alert)],
     ['chat', 'questions open by themselves', askUnasked],
     [
       'chat',

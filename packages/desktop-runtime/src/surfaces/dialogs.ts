@@ -119,15 +119,10 @@ export class DesktopDialogs implements Dialogs {
     signal?: AbortSignal,
   ) {
     const window = over ?? this.#findWindow();
-    const { compositor } = window;
     const isAsked = this.#typing.takeAct(askedBy);
     let stopWaiting = () => {};
-    const answer = await compositor.askUser<T>((request) => {
-      const enter = async () => {
-        if (!window.isFocused) await window.focus();
-        compositor.run({ do: 'enter-dialog', request });
-      };
-      if (!isAsked) stopWaiting = this.#waiting.add(enter);
+    const answer = await window.compositor.askUser<T>((request) => {
+      if (!isAsked) stopWaiting = this.#waiting.addIn(window, request);
       return make(request, isAsked);
     }, signal);
     stopWaiting();

@@ -1,5 +1,6 @@
 import type { Accelerator } from '../compositor/commands.ts';
 import type { Remove } from '../interface.ts';
+import type { Window } from '../window.ts';
 
 /** Apart from the ids of menu entries and of pages' own shortcuts. */
 const ENTER_ID = 999_999;
@@ -20,6 +21,14 @@ export class WaitingDialogs {
   /** They go before a page's own shortcuts. */
   get accelerators(): readonly Accelerator[] {
     return this.#entrances.size > 0 ? [F6] : [];
+  }
+
+  /** For a dialog that the window itself renders. */
+  addIn(window: Window, request: number): Remove {
+    return this.add(async () => {
+      if (!window.isFocused) await window.focus();
+      window.compositor.run({ do: 'enter-dialog', request });
+    });
   }
 
   add(enter: () => void): Remove {
