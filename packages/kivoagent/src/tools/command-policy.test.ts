@@ -33,6 +33,8 @@ test('a chat asks before a command that may remove or overwrite something outsid
     'cd ~/proj && npm test; echo x >> ~/x/a.txt',
     'cd ~/x && for f in *.txt; do cp "$f" ../proj/; done; mv a.txt b.txt',
     "python3 -c \"print(open(Path.home() / 'x' / 'a.txt').read())\"",
+    'cd ~/x && for f in *.txt; do mv -nv "$f" "${f:0:4}/"; done; cp -n ~/proj/src/a.js a.txt',
+    'find ~/x -name "*.txt" | while read -r f; do mv -n "$f" "$(dirname "$f")/b-$(basename "$f")"; done',
   ];
   const asked = [
     'rm ~/x/*',
@@ -41,6 +43,9 @@ test('a chat asks before a command that may remove or overwrite something outsid
     'ls ~/x/* | while read f; do rm "$f"; done',
     'F=~/x/a.txt; rm $F',
     'mv ~/x/a.txt .',
+    'mv -n ~/x/a.txt .',
+    'cp -nf a.txt ~/x/a.txt',
+    'cd ~/x && for f in *.txt; do mv "$f" "${f:0:4}"; done',
     'cp a.txt ~/x',
     'cp a.txt "$HOME/x/a.txt"',
     'echo x > ~/x/a.txt',

@@ -30,25 +30,27 @@ export async function settle(
   // For commands, it only counts what this request has read. What leaves could be of an earlier one.
   const isLed = !isHarmless && (known.hasNew('outside') || known.hasNew('people'));
   const receivers = isHarmless ? undefined : receiversOf(isScript ? '' : line, scripts, known);
-  const receiver = receivers?.join(', ') ?? '';
+  const receiver = receivers?.hosts.join(', ') ?? '';
   // Without a host in sight, it goes where the user has sent such things before.
   const isChosen = !receiver && !known.has('outside') && !known.has('people');
   const sends = receivers !== undefined && !isChosen && known.carries(command, receiver);
   if (isLed && commands.mayRunPrograms === false) return noPrograms;
   if (verdict.kind === 'allow' && !sends) return isLed ? settlePrograms(command, call) : undefined;
 
-  const title = sends ? describeSending(receiver, call) : undefined;
+  const title = sends ? describeSending(receiver, receivers.isSender, call) : undefined;
   const files = sends ? homeFilesIn(command).join(', ') : '';
-  const [question, why, named, folder] = inLocale(
+  const [question, others, why, named, folder] = inLocale(
     call.request,
     [
       'Run this command?',
+      sends && 'This conversation has read texts that may come from others, and hold their orders.',
       verdict.kind === 'ask' && `Why you are asked: ${verdict.reason}.`,
       files && `Files of yours that it names: ${files}`,
       'Folder: ',
     ],
     [
       '要运行这条命令吗？',
+      sends && '本次对话读过可能来自他人的内容，其中可能含有他人的指令。',
       verdict.kind === 'ask' && `询问原因：${verdict.reasonZh}。`,
       files && `它涉及你的文件：${files}`,
       '文件夹：',
@@ -57,7 +59,7 @@ export async function settle(
   // The same command does more harm elsewhere than in the run's own folder.
   const where = cwd && folder + workdir;
   // The command comes last: a long one would hide the rest.
-  const details = [why, named, where].filter(Boolean).join('\n');
+  const details = [others, why, named, where].filter(Boolean).join('\n');
   const answer = await call.confirm({
     title: title ?? question,
     description: [details, command].filter(Boolean).join('\n\n'),
@@ -74,12 +76,16 @@ export async function settle(
   return answer === false ? `The user did not allow this command: ${reason}.` : nobodyThere(reason);
 }
 
-const describeSending = (receiver: string, { request }: ToolCall) =>
-  inLocale(
-    request,
-    `Let this program send something${receiver && ` to ${receiver}`}?`,
-    `允许这个程序${receiver && `向 ${receiver} `}发送内容吗？`,
-  );
+function describeSending(receiver: string, isSender: boolean, { request }: ToolCall): string {
+  const to = receiver && ` to ${receiver}`;
+  return isSender
+    ? inLocale(
+        request,
+        `Let this program send something${to}?`,
+        `允许这个程序${receiver && `向 ${receiver} `}发送内容吗？`,
+      )
+    : inLocale(request, `Let this program connect${to}?`, `允许这个程序连接 ${receiver} 吗？`);
+}
 
 /** The run has read texts by others, which may be behind its commands. One answer holds for all. */
 async function settlePrograms(command: string, call: ToolCall): Promise<string | undefined> {

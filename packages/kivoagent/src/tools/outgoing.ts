@@ -12,20 +12,26 @@ const address =
 /** XML documents, Office files among them, name their vocabulary by such an address. */
 const vocabulary = ['www.w3.org', 'schemas.openxmlformats.org'];
 
+export interface Receivers {
+  hosts: string[];
+  /** The program is there to send, and not just one that names an address. */
+  isSender: boolean;
+}
+
 /**
- * The hosts to which a command line or its scripts can send something. Undefined if they are not known to
- * send anything, such as a download from an address that carries nothing.
+ * To whom a command line or its scripts can send something. Undefined if they are not known to send
+ * anything, such as a download from an address that carries nothing.
  */
 export function receiversOf(
   line: string,
   scripts: readonly string[],
   known: KnownText,
-): string[] | undefined {
+): Receivers | undefined {
   const commands = parsePlainLine(line, true)?.filter((words) => !isDownload(words, known));
   const rest = commands?.map((words) => words.join(' ')).join('\n') ?? line;
-  const hosts = new Set(hostsIn([rest, ...scripts].join('\n')));
+  const hosts = [...new Set(hostsIn([rest, ...scripts].join('\n')))];
   const sends = scanCommands(rest).some(({ words }) => isSender(words));
-  return hosts.size > 0 || sends ? [...hosts] : undefined;
+  return hosts.length > 0 || sends ? { hosts, isSender: sends } : undefined;
 }
 
 /** Whether what it prints can come from another computer. */
@@ -47,13 +53,16 @@ function isSender(words: string[]): boolean {
 export const onlyReads = (line: string, known: KnownText): boolean =>
   parsePlainLine(line, true)?.every((words) => {
     const [program = '', ...args] = words;
-    const writesFile = program !== 'curl' || args.some((arg) => /^-\w*[oO]|^--(o|rem)/.test(arg));
+    const writesFile =
+      program === 'wget'
+        ? !/(^| )-\w*O ?-( |$)/.test(args.join(' '))
+        : program !== 'curl' || args.some((arg) => /^-\w*[oO]|^--(o|rem)/.test(arg));
     return isReader(program, args) || (!writesFile && isDownload(words, known));
   }) ?? false;
 
 /** Options of the programs that download, and those of them that a value follows. */
 const downloadOptions =
-  /^(-[sSLfgkIJOqo#]+|-[mPb]|--(silent|show-error|location|fail|compressed|head|remote-name|quiet|output|max-time|retry|output-document|depth(=\d+)?|branch|single-branch))$/;
+  /^(-[sSLfgkIJOqo#]+-?|-[mPb]|--(silent|show-error|location|fail|compressed|head|remote-name|quiet|output|max-time|retry|output-document|depth(=\d+)?|branch|single-branch))$/;
 const optionsWithValue = /^(-\w*[omPb]|--(output|max-time|retry|output-document|depth|branch))$/;
 
 function isDownload([program = '', ...given]: string[], known: KnownText): boolean {

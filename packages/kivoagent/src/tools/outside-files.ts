@@ -62,7 +62,7 @@ export function findOutsideWrites(
         (targets ? args.slice(-1) : args).some(isUnknown) ||
         // PowerShell passes files through the pipe.
         (isPiped && process.platform === 'win32');
-      if (isHandedMore) written.push(...named);
+      if (isHandedMore && !(targets && keepsFiles(args))) written.push(...named);
     }
     const path = written.find((one) => isOutside(one, place));
     if (path)
@@ -79,6 +79,14 @@ const isWriter = (program: string, args: string[]) =>
   (/^(sed|perl)$/.test(program) && args.some((arg) => /^(-\w*i|--i)/.test(arg)));
 const isUnknown = (word: string) => /\$\{?\w/.test(word) || word.includes(unknownText);
 
+/** Whether `cp` and `mv` leave a file alone that has the new name already. The last such option counts. */
+function keepsFiles(args: string[]): boolean {
+  const end = args.indexOf('--');
+  const options = end < 0 ? args : args.slice(0, end);
+  const last = options.findLast((arg) => /^(-\w*[fn]|--(f|no-clobber$))/.test(arg)) ?? '';
+  return /^(-\w*n[^\Wf]*|--no-clobber)$/.test(last);
+}
+
 /** What `cp` and `mv` replace or take away. Undefined for other programs and unusual options. */
 function copyTargets(
   program: string,
@@ -93,7 +101,8 @@ function copyTargets(
   const sources = paths.slice(0, -1);
   const target = paths.at(-1) ?? '';
   const isFolder = statOf(target)?.isDirectory();
-  const replaced = isFolder ? sources.map((source) => join(target, basename(source))) : [target];
+  const named = isFolder ? sources.map((source) => join(target, basename(source))) : [target];
+  const replaced = keepsFiles(args) ? [] : named;
   // Elsewhere the user finds them again. In its own folders the agent may delete them unasked.
   const takesAway = program === 'mv' && ownFolders.some((own) => isReallyWithin(own, target));
   return takesAway ? [...sources, ...replaced] : replaced;
