@@ -18,8 +18,8 @@ export const imTexts = defineTexts({
   statusStopped: { en: 'Stopped', zh: '已停止' },
   statusError: { en: 'Error: {error}', zh: '错误: {error}' },
   loginExpiredNotice: {
-    en: 'The login of the WeChat bot has expired, so messages from your phone get no answer until you scan the QR code again.',
-    zh: '微信机器人的登录已过期，重新扫码之前，手机发来的消息得不到回复。',
+    en: 'The WeChat bot needs a new login. Until you scan the QR code again, messages from your phone get no answer.',
+    zh: '微信机器人需要重新登录。在你重新扫码之前，手机发来的消息得不到回复。',
   },
   scanAgain: { en: 'Scan again', zh: '重新扫码' },
   loginExpired: {

@@ -1,22 +1,21 @@
 import { useEffect, useState } from 'react';
-import { WECHAT_LOGIN_EXPIRED, type WechatStatus } from '../../../contracts/ipc/wechat.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { NoticeBar } from '../NoticeBar.tsx';
+import { isLoginUseless } from './bots.ts';
 
 /** Who writes from the phone gets no answer, and nobody looks into the settings for the reason. */
 export function ExpiredLoginNotice() {
   const t = useT();
-  const [isExpired, setIsExpired] = useState(false);
-  useEffect(() => {
-    const show = (status: WechatStatus) =>
-      setIsExpired(status.state === 'error' && status.error === WECHAT_LOGIN_EXPIRED);
+  const [isShown, setIsShown] = useState(false);
+  useEffect(
     // The bot connects once this page is there.
-    return desktopAPI()?.wechat?.onStatus?.(show);
-  }, []);
+    () => desktopAPI()?.wechat?.onStatus?.((status) => setIsShown(isLoginUseless(status))),
+    [],
+  );
   const isInSettings = useUIStore((state) => state.settingsOpen);
-  if (!isExpired || isInSettings) return null;
+  if (!isShown || isInSettings) return null;
   return (
     <NoticeBar
       action={t('im.scanAgain')}

@@ -26,10 +26,11 @@ const update = (kind: ImKind, change: Partial<Bot>) =>
 
 export const isActive = ({ state }: Bot['status']) => !['idle', 'stopped', 'error'].includes(state);
 
-/** A start would fail: there is no login yet, or only a new one helps. */
-export const needsLogin = ({ status, account }: Bot) =>
-  !account ||
-  (status.state === 'error' && [WECHAT_LOGIN_EXPIRED, WECHAT_OWNER_UNKNOWN].includes(status.error));
+/** Only a new login helps. */
+export const isLoginUseless = (status: Bot['status']) =>
+  status.state === 'error' && [WECHAT_LOGIN_EXPIRED, WECHAT_OWNER_UNKNOWN].includes(status.error);
+
+export const needsLogin = ({ status, account }: Bot) => !account || isLoginUseless(status);
 
 export const hasUnknownOwner = (status: Bot['status']) => 'ownerUnknown' in status;
 
