@@ -56,7 +56,7 @@ export interface KivoAgentRunRequest {
   /** No pane shows the run, so it must not wait for the user. */
   isUnattended?: boolean;
   message: string | DesktopLLMContentBlock[];
-  /** An app has written the message, or part of it. */
+  /** An app has written the message or part of it, or others may have had a say in it. */
   holdsAppText?: boolean;
   /** `main-chat` for the main chat. */
   appId: string;
@@ -160,7 +160,8 @@ export interface EnginePushes {
   'kivoagent:bootstrap': DesktopProviderBootstrap;
   'kivoagent:app-installed': KivoAgentAppInstalledEvent;
   /** The main chat's agent is to do now what the user has had it schedule. */
-  'kivoagent:task-due': { task: string };
+  /** `holdsOthersText` if a text that the agent had read may have asked for the task. */
+  'kivoagent:task-due': { task: string; holdsOthersText: boolean };
 }
 
 declare module './index.ts' {

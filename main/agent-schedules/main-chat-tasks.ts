@@ -14,8 +14,8 @@ export async function deliverDueTasks(store: PushStore): Promise<void> {
   const onClick = () => void showMainWindow().catch(() => {});
   for (const { id, payload_json } of store.getPendingPayloads(MAIN_CHAT_APP_ID)) {
     store.markDelivered([id]);
-    const { text: task } = JSON.parse(payload_json);
-    pushToShell('kivoagent:task-due', { task });
+    const { text: task, context } = JSON.parse(payload_json);
+    pushToShell('kivoagent:task-due', { task, holdsOthersText: context?.holdsOthersText === true });
     findDesktop()?.notify({ title: titles[locale], body: task, onClick });
   }
 }

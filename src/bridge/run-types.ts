@@ -15,7 +15,7 @@ export interface RunRequest {
   agentId?: string;
   source?: RunSource;
   runContext?: unknown;
-  /** An app has written the message. */
+  /** An app has written the message, or others may have had a say in it. */
   holdsAppText?: boolean;
   /** The user's message in the chat. */
   messageId?: string;

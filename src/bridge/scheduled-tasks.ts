@@ -1,5 +1,6 @@
 // Does what the user has had the agent schedule, as a message of its own in the main chat.
 import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
+import type { Pushes } from '../../contracts/ipc/index.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
@@ -8,10 +9,10 @@ import { t } from '../store/translate.ts';
 import { dispatchRun, runs } from './run-dispatch.ts';
 
 export function initScheduledTaskListener(): void {
-  desktopAPI()?.kivoagentOnTaskDue?.(({ task }) => onceAnswered(() => begin(task)));
+  desktopAPI()?.kivoagentOnTaskDue?.((due) => onceAnswered(() => begin(due)));
 }
 
-function begin(task: string): void {
+function begin({ task, holdsOthersText }: Pushes['kivoagent:task-due']): void {
   const message = t('bridge.taskDue', { task });
   useChatStore.getState().addMessage(MAIN_CHAT_BUCKET, { role: 'user', content: message });
   void dispatchRun({
@@ -20,6 +21,7 @@ function begin(task: string): void {
     agentId: MAIN_CHAT_BUCKET,
     source: 'chat',
     runContext: { source: 'main-chat' },
+    holdsAppText: holdsOthersText,
   });
 }
 

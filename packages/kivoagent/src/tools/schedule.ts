@@ -28,18 +28,24 @@ export const scheduleTools = [
     }),
     async run({ task, at, cron }, call) {
       if (Boolean(at) === Boolean(cron)) return failed('Give either `at` or `cron`.');
+      const { known, request } = call;
+      const isOwn = !known.has() || known.isOwnNote(task);
+      // What is due once comes back as a text of others, and so can still ask when it wants to do something.
+      // Not so a repeated task, which would ask each time, or one that such a text schedules in turn.
+      const asksNow = Boolean(cron) || Boolean(request.heldText?.length);
       const [title, change] = inLocale(
-        call.request,
+        request,
         ['Schedule this?', 'do this later as if you had asked for it'],
         ['要安排这个任务吗？', '以后像你亲自要求的那样执行以下任务'],
       );
-      if (!(await mayChange(call, title, change, task))) {
+      if (asksNow && !(await mayChange(call, title, change, task))) {
         return failed('Nothing was scheduled: the user has not allowed it.');
       }
       const time = at ? { fireAt: new Date(at).toISOString() } : { cron: cron ?? '' };
+      const context = !isOwn && !asksNow ? { context: { holdsOthersText: true } } : {};
       const reply = call.jobs.schedule(
-        { ...time, prompt: task, responseMode: 'kivoapp_push' },
-        call.request.appId,
+        { ...time, ...context, prompt: task, responseMode: 'kivoapp_push' },
+        request.appId,
       );
       return reply.ok ? 'Scheduled.' : failed(reply.error);
     },
