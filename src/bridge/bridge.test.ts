@@ -501,7 +501,8 @@ test('a new app whose repair cannot start is given up', async () => {
   expect(useBuildProgress.getState().sessions.kivoagent?.phase).toBe('error');
 });
 
-test('no repair follows a stop that comes while the app is being checked', async () => {
+test('an app is checked for as long as that takes, and no repair follows a stop meanwhile', async () => {
+  vi.useFakeTimers();
   const api = desktopAPI() as DesktopApi;
   const check = Promise.withResolvers<object>();
   Object.assign(api, { appDeliveryCheck: () => check.promise });
@@ -511,6 +512,10 @@ test('no repair follows a stop that comes while the app is being checked', async
   emit(requests[0], ready, ended('Done'));
   const phase = () => useBuildProgress.getState().sessions.kivoagent?.phase;
   await vi.waitFor(() => expect(phase()).toBe('packaging'));
+  emit({ ...requests[0], runId: 'other' } as KivoAgentRunRequest, { type: 'typing', active: true });
+  vi.advanceTimersByTime(CHAT_RUN_STALL_MS);
+  vi.useRealTimers();
+  expect(useKivoAgentBridge.getState()).toMatchObject({ sending: true, toolUseStatus: null });
   stopRun();
   const defects = { isBroken: true, problems: ['It crashes'], feedback: 'Fix it' };
   check.resolve({ ok: true, contentHash: '', defects });

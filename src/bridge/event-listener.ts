@@ -21,7 +21,7 @@ export function initListener(): void {
 
 function handleEngineEvent(event: RoutedAgentEvent): void {
   const run = runs.current;
-  run?.timers.armRunWatchdog();
+  if (run && !run.isEnding) run.timers.armRunWatchdog();
   if (run !== null && event.runId === run.runId) {
     // After a rejoin the replay is interleaved with live events: take each once, starting at the first.
     if (event.seq <= run.lastSeq || (run.lastSeq === 0 && event.seq > 1)) return;

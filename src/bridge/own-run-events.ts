@@ -66,6 +66,7 @@ async function endRun(
     runs.feedback.suppressOnce(run.appId, run.agentId);
   }
   run.isEnding = true;
+  run.timers.expectNoMore();
   // Wait until the answer is rendered, so that neither a card nor the next run's text lands in it.
   await Promise.resolve();
   // The run stays the current one meanwhile: a repair must start before the user's queued runs.

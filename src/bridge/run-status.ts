@@ -45,7 +45,7 @@ export function statusAfter(
     case 'run_cancel_requested':
       return { cancelling: true };
     case 'run_ended':
-      return { cancelling: false };
+      return { cancelling: false, ...withoutNotice(status) };
     case 'confirm_request': {
       const tool = status.toolUseStatus?.[event.toolCallId];
       return tool ? withTool(status, event.toolCallId, { ...tool, gateId: event.toolUseId }) : {};

@@ -38,9 +38,14 @@ export class RunTimers {
     this.silenceTimer = setTimeout(this.actions.onSilence, SILENCE_MS);
   }
 
-  dispose(): void {
+  /** The engine is done with the run. */
+  expectNoMore(): void {
     clearTimeout(this.stallTimer);
     clearTimeout(this.silenceTimer);
+  }
+
+  dispose(): void {
+    this.expectNoMore();
     clearInterval(this.saveTimer);
   }
 }
