@@ -58,6 +58,8 @@ export interface Job {
   earlier?: UserMessage[];
   /** The user's messages that it answers. */
   messages?: UserMessage[];
+  /** It cannot be a question, so it is never answered as chat. */
+  isBuildRequest?: boolean | undefined;
   /** Makes it a planned run, which executes or revises this plan. */
   plan?: Pick<
     PlannedRunRequest,

@@ -32,6 +32,8 @@ function fakeServer() {
     isSilent: false,
     takesInput: false,
     chatAnswer: undefined as object | undefined,
+    /** What the model takes a message for. */
+    intentOf: undefined as ((prompt: string) => string) | undefined,
     /** Set once the run is over: the events that its stream has not sent. */
     missedEvents: undefined as RunEventDraft[] | undefined,
     starts: [] as RunRequest[],
@@ -55,6 +57,9 @@ function fakeServer() {
     if (uploadName) return Response.json({ ok: true, path: `/uploads/${uploadName}` });
     const request = JSON.parse(body);
     server.paths.push(path);
+    if (path === '/api/route-intent' && server.intentOf) {
+      return Response.json({ intent: server.intentOf(request.prompt) });
+    }
     if (path === '/api/chat-answer' && server.chatAnswer) return Response.json(server.chatAnswer);
     if (path.startsWith('/api/authoring-plans/')) {
       const status = path.endsWith('approve') ? 'approved' : 'rejected';
@@ -175,6 +180,7 @@ test("the host's signals count only after the run's end, and `done` is sent once
 
 test('quick messages make one run; those that it refuses run after it, also after a stop', async () => {
   const page = await openPage();
+  page.server.intentOf = () => 'edit_app';
   const prompts = () => page.server.starts.map(({ prompt }) => prompt);
   await page.send('把标题改成红色', '再大一点', '再粗一点');
   expect(page.server.starts).toMatchObject([
@@ -197,6 +203,7 @@ test('quick messages make one run; those that it refuses run after it, also afte
 
 test('a message that waits for its turn stands below the result of the request before it', async () => {
   const page = await openPage();
+  page.server.intentOf = () => 'edit_app';
   await page.send('把标题改成红色', '再大一点');
   await page.server.emit(text('标题现在是红色的。'));
   expect(page.items().slice(0, 3)).toEqual(['把标题改成红色', '标题现在是红色的。\n', '再大一点']);
@@ -207,6 +214,22 @@ test('a message that waits for its turn stands below the result of the request b
     '标题现在是红色的。\n',
     '再大一点',
     '标题更大了。\n',
+  ]);
+});
+
+test('a message that waited for a run gets one only if it asks for a change', async () => {
+  const page = await openPage();
+  page.server.chatAnswer = { answer: '好' };
+  page.server.intentOf = (prompt) => (prompt.startsWith('Nur') ? 'chat_only' : 'edit_app');
+  const others = ['先别改，为什么这么慢', 'Nur schauen, nichts ändern: ist das sicher?', '谢谢'];
+  await page.send('把标题改成红色', ...others, '再大一点');
+  await page.server.emit(delivered);
+  await pass(1000);
+  expect(page.server.starts.map(({ prompt }) => prompt)).toEqual(['把标题改成红色', '再大一点']);
+  expect(page.items()).toEqual([
+    '把标题改成红色',
+    ...others.flatMap((message) => [message, expect.any(String)]),
+    '再大一点',
   ]);
 });
 
@@ -258,6 +281,7 @@ test('after a reload, the queue follows the resumed run; without one, its messag
     transcriptSnapshot: snapshot?.messages,
     resumeRunId: snapshot?.runId,
   });
+  resumed.server.intentOf = () => 'edit_app';
   await resumed.server.emit(delivered);
   await pass(2000);
   expect(resumed.server.starts).toMatchObject([{ prompt: '再大一点' }]);

@@ -29,11 +29,14 @@ const describe = (prompt: string, selection: DescribedElement[]) => ({
   hasSelectedElements: selection.length > 0,
 });
 
+/** A new app's page takes an unclear message for the wish for an app, and asks. */
+export const wantsOnlyAnswer = ({ intent }: Route): boolean =>
+  intent === 'chat_only' || (intent === 'clarify' && editsExistingApp());
+
 /** A failed request is answered as chat: it must never start a run. */
 export async function resolveRoute(
-  { prompt, localPaths }: Job,
+  { prompt, localPaths, isBuildRequest }: Job,
   selection: DescribedElement[],
-  isBuildRequest: boolean,
 ): Promise<Route> {
   const local = classifyLocalPromptRoute(prompt, editsExistingApp());
   const build: Route = { intent: editsExistingApp() ? 'edit_app' : 'create_app' };
@@ -75,6 +78,23 @@ export async function answerAsChat(
     }
   }
   postToHost({ type: 'chat_done' });
+}
+
+/**
+ * Answers a message that had to wait for a run's end, if it needs none of its own: it may only ask
+ * something, or want the app left as it is.
+ */
+export async function answerWaitingMessage(job: Job): Promise<boolean> {
+  const [message] = job.messages ?? [];
+  // An answer to the agent is for the agent, and selected elements are to be changed.
+  const isForAgent = !message || message.isAnswer || message.selectedElements?.length;
+  if (isForAgent || !editsExistingApp()) return false;
+  const isCurrent = watchConversation();
+  const own = { ...job, prompt: message.text };
+  const route = await resolveRoute(own, []);
+  if (isCurrent() && !wantsOnlyAnswer(route)) return false;
+  if (isCurrent()) await answerAsChat(own, [], route);
+  return true;
 }
 
 async function fetchAnswer(

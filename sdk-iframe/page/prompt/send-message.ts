@@ -32,16 +32,14 @@ import {
 } from './local-route.ts';
 import { handlePlanTextReply } from './plan-actions.ts';
 import { findOpenRequests } from './requests.ts';
-import { answerAsChat, resolveRoute } from './routing.ts';
+import { answerAsChat, resolveRoute, wantsOnlyAnswer } from './routing.ts';
 import { buildPromptWithSelection, selectedElementLabel, takeSelection } from './selection.ts';
 
-interface MessageOptions {
+interface MessageOptions extends Pick<Job, 'isBuildRequest'> {
   localPaths?: string[];
   /** Their names, for the user's bubble. */
   attachedFiles?: string[];
   selection?: DescribedElement[];
-  /** It cannot be a question, so it is never answered as chat. */
-  isBuildRequest?: boolean;
   /** The user's part of a prompt that also quotes an app. Only it may name local files. */
   ownWords?: string;
 }
@@ -69,7 +67,7 @@ export function sendMessage(prompt: string, options: MessageOptions = {}): void 
   saveNow();
   inTurn(async () => {
     try {
-      await handleMessage({ prompt, localPaths, messages: [message] }, selection, isBuildRequest);
+      await handleMessage({ prompt, localPaths, messages: [message], isBuildRequest }, selection);
     } catch (error) {
       settleMessages([message]);
       throw error;
@@ -77,11 +75,7 @@ export function sendMessage(prompt: string, options: MessageOptions = {}): void 
   });
 }
 
-async function handleMessage(
-  message: Job,
-  selection: DescribedElement[],
-  isBuildRequest = false,
-): Promise<void> {
+async function handleMessage(message: Job, selection: DescribedElement[]): Promise<void> {
   const { prompt, messages } = message;
   const submit = (text: string, more: Partial<Job> = {}) =>
     submitJob({ ...message, prompt: buildPromptWithSelection(text, selection), ...more });
@@ -107,16 +101,13 @@ async function handleMessage(
   }
 
   const isCurrent = watchConversation();
-  const route = await resolveRoute(message, selection, isBuildRequest);
+  const route = await resolveRoute(message, selection);
   if (!isCurrent()) return;
   // The server sees a creation only in a message that names the product. On a new app's page it is
   // implied, and the confirmation asks anyway.
-  const mayBeCreation = route.intent === 'clarify' && !editsExistingApp();
-  if (route.intent === 'chat_only' || (route.intent === 'clarify' && !mayBeCreation)) {
-    return void answerAsChat(message, selection, route);
-  }
+  if (wantsOnlyAnswer(route)) return void answerAsChat(message, selection, route);
   if (getState().pendingCreate) return addSupplement(message);
-  if (mayBeCreation || shouldAskBeforeCreate()) return requestConfirmation(message);
+  if (route.intent === 'clarify' || shouldAskBeforeCreate()) return requestConfirmation(message);
   const wantsChoice = route.intent === 'ask_choice';
   return submit(wantsChoice ? t('prompts.waitForChoice', { prompt }) : prompt, {
     // A new app has to become all that was asked for.

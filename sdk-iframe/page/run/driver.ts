@@ -13,6 +13,7 @@ import {
 import { saveNow } from '../persistence/save.ts';
 import { buildCliAuthoringPrompt } from '../prompt/cli-prompt.ts';
 import { pathsOf } from '../prompt/requests.ts';
+import { answerWaitingMessage } from '../prompt/routing.ts';
 import { DIRECT_RUN_PREFIX, requestAbort, sendLiveInput } from '../server-api.ts';
 import {
   editsExistingApp,
@@ -185,7 +186,10 @@ export function startQueuedJob(): void {
   if (!next) return;
   keepQueuedMessagesLast();
   setState({ followUps });
-  inTurn(() => submitJob(next));
+  inTurn(async () => {
+    if (!(await answerWaitingMessage(next))) return submitJob(next);
+    startQueuedJob();
+  });
 }
 
 async function joinRun(run: Run, job: Job): Promise<void> {
