@@ -25,10 +25,15 @@ import {
 const pathRule =
   'Relative paths start in your folder; `apps/<app id>/…` names a file of an app in full.';
 
-/** Resolves a path for reading. Returns its place, a permission gate or an error result. */
+/** Resolves the path of a file whose text the agent gets, and notes whose text that is. */
 async function open(path: string, call: ToolCall): Promise<Place | Parked | ToolOutput> {
+  call.known.add(sourceOf(await locate(path, call), call));
+  return access(path, call);
+}
+
+/** Returns the place that a path names, a permission gate or an error result. */
+async function access(path: string, call: ToolCall): Promise<Place | Parked | ToolOutput> {
   const place = await locate(path, call);
-  call.known.add(sourceOf(place, call));
   const target = place.absolutePath;
   if (!isReallyWithin(call.request.appDir, target) && !(await mayLeaveFolder(call, target))) {
     return failed(notAllowed);
@@ -171,11 +176,12 @@ const sendFileTool = defineTool({
   phase: 'writing',
   input: z.object({ path: z.string() }),
   async run({ path }, call) {
-    const opened = await open(path, call);
-    if (!isPlace(opened)) return opened;
-    const filePath = opened.absolutePath;
-    const found = statSync(filePath, { throwIfNoEntry: false });
-    if (!found?.isFile()) return failed(`There is no file ${path}.`);
+    // The agent doesn't read it.
+    const found = await access(path, call);
+    if (!isPlace(found)) return found;
+    const filePath = found.absolutePath;
+    const file = statSync(filePath, { throwIfNoEntry: false });
+    if (!file?.isFile()) return failed(`There is no file ${path}.`);
     if (!maySend(filePath, fileLimitOf(call)) && !(await maySendOther(filePath, call))) {
       const elsewhere = call.request.hasOtherReaders
         ? ' They can also ask for it in their own chat with you.'
@@ -187,7 +193,7 @@ const sendFileTool = defineTool({
     const copyPath = await copyForUser(filePath, call);
     const sent = { filePath: copyPath ?? filePath, fileName: basename(copyPath ?? filePath) };
     call.outbox.push(sent);
-    call.emit({ type: 'file', ...sent, sizeBytes: found.size });
+    call.emit({ type: 'file', ...sent, sizeBytes: file.size });
     const goes = `${sent.fileName} goes to the user with your answer.`;
     return copyPath
       ? `${goes} Their copy is ${copyPath}. Start each change from it: they may edit it, and other conversations may write over yours.`
