@@ -66,10 +66,24 @@ export function coexistingId({ id, lineage }: Omit<InstallIdentity, 'version'>):
   return appendMark(id, `-${hash.toString(36)}`);
 }
 
+const markPattern = /-[0-9a-z]{8,13}$/;
+
 /** Whether an app got its id because the given one was taken. */
 export function isCoexistingId(appId: string, id: string): boolean {
-  const mark = /-[0-9a-z]{8,13}$/.exec(appId)?.[0];
+  const mark = markPattern.exec(appId)?.[0];
   return mark !== undefined && appendMark(id, mark) === appId;
+}
+
+/** The id that the app has where no other one has taken it. */
+export function originalId({ id, lineage }: Omit<InstallIdentity, 'version'>): string {
+  const original = id.replace(markPattern, '');
+  return coexistingId({ id: original, lineage }) === id ? original : id;
+}
+
+/** The name without what told the app from another one. */
+export function originalName(name: string, lineage: string): string {
+  const suffix = Object.values(coexistingSuffix(lineage)).find((one) => name.endsWith(one));
+  return suffix ? name.slice(0, -suffix.length) : name;
 }
 
 function appendMark(id: string, mark: string): string {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { readDnaRegistry } from '../../contracts/identity-db/registry.ts';
+import { coexistingId } from '../../contracts/publish/install-decision.ts';
 import { useInstallFolders } from '../../testing/install-folders.ts';
 import {
   sampleAppId as appId,
@@ -82,8 +83,8 @@ function failRename(code: string, when: (source: string) => boolean): void {
 test('a new package lands in the branch copy and is registered under its install id', async () => {
   const { stagingRoot } = await useInstallFolders();
   failRename('EXDEV', (source) => /\.install-[^/\\]+$/.test(source));
-  const id = 'app.local.browser';
-  const result = await install({ exports: [listNotes] }, { targetAppId: ' browser ' });
+  const id = 'app.local.notes';
+  const result = await install({ exports: [listNotes] }, { targetAppId: ' notes ' });
   expect(result).toMatchObject({ state: 'installed', app_id: id, registry_rev: 1 });
 
   const branch = resolveAppDir(id);
@@ -274,6 +275,18 @@ test('a package takes the place of the app that has its id only as a version of 
   expect(await importFrom('mine', '4.0.0')).toBe(appId);
   expect(await importFrom('new', '5.0.0')).toBe(appId);
   expect(await importFrom('new', '6.0.0')).toBe(appId);
+  // A friend had it beside an app of theirs, and sends it back.
+  const returned = {
+    id: coexistingId({ id: appId, lineage: 'new' }),
+    name: 'Pantry (from new)',
+    meta: { dna_id: 'new' },
+  };
+  expect(await install({ ...returned, version: '7.0.0' })).toMatchObject({ app_id: appId });
+  expect(getShadowEntry(appId)).toMatchObject({ name: 'Pantry', app_version: '7.0.0' });
+  const browser = { id: 'app.local.browser', name: 'Browser', meta: { dna_id: 'friend' } };
+  expect(await install(browser)).toMatchObject({
+    app_id: coexistingId({ ...browser, lineage: 'friend' }),
+  });
   expect(confirmSameApp).toHaveBeenCalledTimes(4);
 });
 

@@ -1,6 +1,4 @@
 // The single-file JSON format of older versions. Its app keeps its bare id, and is not validated.
-import { BROWSER_KIVOAPP_IDS } from '../../contracts/browser/app-ids.ts';
-import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import type { InstallResult, StagedPackage } from '../../contracts/install/records.ts';
 import type { LegacyBundle } from '../../contracts/ipc/package-transfer.ts';
 import { toFolderSafeAppId } from '../../contracts/package/app-id.ts';
@@ -8,15 +6,9 @@ import { lineageOf } from '../../contracts/package/lineage.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import type { InstallHooks } from './hooks.ts';
 import { describePackage, readAnyManifest } from './package-record.ts';
-import { findInstalledApp, type Incoming, idBeside } from './same-id.ts';
+import { describeIncoming, findInstalledApp, type Incoming } from './same-id.ts';
 import { rebrand, writeTextFiles } from './staging.ts';
 import { type InstallPolicy, installStaged } from './transaction.ts';
-
-/**
- * The agent of the built-in Browser acts with the user's sign-ins, and the main chat's runs carry an
- * app id too. Only a package that ships with the program may have such an id.
- */
-const reservedIds: readonly string[] = [...BROWSER_KIVOAPP_IDS, MAIN_CHAT_APP_ID];
 
 /** Never throws. */
 export const installLegacyBundle = (
@@ -31,11 +23,9 @@ export const installLegacyBundle = (
 
 /** What the package is compared by with the installed apps. */
 export function identify({ manifest, meta }: Pick<LegacyBundle, 'manifest' | 'meta'>): Incoming {
-  const lineage = lineageOf({ meta }).dna_id;
   // An app that older versions installed keeps its id.
   const appId = findInstalledApp(manifest.id) ? manifest.id : toFolderSafeAppId(manifest.id);
-  const incoming = { appId, manifest, lineage };
-  return reservedIds.includes(appId) ? { ...incoming, appId: idBeside(incoming) } : incoming;
+  return describeIncoming(appId, manifest, lineageOf({ meta }).dna_id);
 }
 
 async function stage(bundle: LegacyBundle, id: string, stagingDir: string): Promise<StagedPackage> {

@@ -1,7 +1,13 @@
 // Two people may give their apps the same id, so a package need not be a version of the app that has
 // it. Otherwise "Weather" would replace "My Diary" and read its data.
+import { BROWSER_KIVOAPP_IDS } from '../../contracts/browser/app-ids.ts';
+import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import { readAppVersion } from '../../contracts/package/app-dir-reader.ts';
-import { coexistingId, comparableNames } from '../../contracts/publish/install-decision.ts';
+import {
+  coexistingId,
+  comparableNames,
+  originalId,
+} from '../../contracts/publish/install-decision.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
@@ -28,6 +34,23 @@ export type Relation =
   | { kind: 'same' | 'unclear'; installed: InstalledApp }
   /** Without `installed`, the id belongs to the data of a deleted app. */
   | { kind: 'other'; installed?: InstalledApp };
+
+/**
+ * The agent of the built-in Browser acts with the user's sign-ins, and the main chat's runs carry an
+ * app id too. No file that the user imports may have such an id.
+ */
+const reservedIds: readonly string[] = [...BROWSER_KIVOAPP_IDS, MAIN_CHAT_APP_ID];
+
+/** A friend may have had the app beside one of theirs, and sent it back with the id that it got there. */
+export function describeIncoming(
+  id: string,
+  manifest: Manifest,
+  lineage: string | undefined,
+): Incoming {
+  const incoming = { appId: lineage ? originalId({ id, lineage }) : id, manifest, lineage };
+  const isReserved = reservedIds.includes(incoming.appId);
+  return isReserved ? { ...incoming, appId: idBeside(incoming) } : incoming;
+}
 
 /**
  * Equal lineages make two packages versions of one app. Different ones don't prove the contrary: older

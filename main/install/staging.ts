@@ -104,17 +104,21 @@ export async function enforceTargetManifestId(
   await renameStagedApp(stagingDir, id);
 }
 
-/** The suffix is added to the app's name in every language. */
-export async function renameStagedApp(stagingDir: string, id: string, suffix = ''): Promise<void> {
-  const extend = (name: unknown): unknown => {
-    if (!isRecord(name)) return isText(name) ? name + suffix : name;
-    return Object.fromEntries(Object.entries(name).map(([locale, text]) => [locale, extend(text)]));
+/** Changes the app's name in every language. */
+export async function renameStagedApp(
+  stagingDir: string,
+  id: string,
+  changeName = (name: string) => name,
+): Promise<void> {
+  const change = (name: unknown): unknown => {
+    if (!isRecord(name)) return isText(name) ? changeName(name) : name;
+    return Object.fromEntries(Object.entries(name).map(([locale, text]) => [locale, change(text)]));
   };
   const rename = (manifest: Record<string, unknown>) => ({
     ...manifest,
     [idFieldOf(manifest)]: id,
-    name: extend(manifest.name),
-    localized_name: extend(manifest.localized_name),
+    name: change(manifest.name),
+    localized_name: change(manifest.localized_name),
   });
   const manifest = readJsonRecord(stagingDir, 'manifest.json');
   const legacy = manifest ? undefined : readKivoJson(stagingDir);

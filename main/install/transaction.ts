@@ -10,7 +10,11 @@ import type {
 } from '../../contracts/install/records.ts';
 import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
 import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
-import { coexistingSuffix } from '../../contracts/publish/install-decision.ts';
+import {
+  coexistingSuffix,
+  originalId,
+  originalName,
+} from '../../contracts/publish/install-decision.ts';
 import { textOrUndefined } from '../../contracts/records.ts';
 import { findAnswer, REACHES_FOLDERS, storeAnswer } from '../app-access/answers.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
@@ -34,6 +38,7 @@ import {
   resolveExternalRootForPrompt,
 } from './prompts.ts';
 import {
+  describeIncoming,
   findInstalledApp,
   hasNameOf,
   idBeside,
@@ -124,9 +129,13 @@ async function keepShortId(pkg: StagedPackage, targetAppId = ''): Promise<Staged
   return rename(pkg, id);
 }
 
-async function rename(pkg: StagedPackage, app_id: string, suffix = ''): Promise<StagedPackage> {
-  const renamed = { ...pkg, app_id, name: pkg.name + suffix };
-  await renameStagedApp(pkg.stagingDir, app_id, suffix);
+async function rename(
+  pkg: StagedPackage,
+  app_id: string,
+  changeName = (name: string) => name,
+): Promise<StagedPackage> {
+  const renamed = { ...pkg, app_id, name: changeName(pkg.name) };
+  await renameStagedApp(pkg.stagingDir, app_id, changeName);
   // A single-file package has none.
   if (existsSync(join(pkg.stagingDir, 'dna.db'))) createDnaDb(renamed);
   return renamed;
@@ -144,10 +153,14 @@ async function settleIdentity(
   // All but imports name the very app that they replace.
   const id = origin === 'import' ? await chooseId(staged, manifest, hooks) : staged.app_id;
   const lineage = (await continueLineage(stagingDir, id, { isOwnWork })) ?? staged.lineage;
+  const settled = { ...staged, lineage };
+  if (lineage && id !== staged.app_id && id === originalId({ id: staged.app_id, lineage })) {
+    return rename(settled, id, (name) => originalName(name, lineage));
+  }
   const hasNamesake = !isOwnWork && id !== declared_id && hasNameOf(declared_id, manifest);
   const suffix = hasNamesake ? await inMainWindowLocale(coexistingSuffix(lineage ?? '')) : '';
   if (id === staged.app_id && lineage === staged.lineage && !suffix) return staged;
-  return rename({ ...staged, lineage }, id, suffix);
+  return rename(settled, id, (name) => name + suffix);
 }
 
 async function chooseId(
@@ -155,9 +168,10 @@ async function chooseId(
   manifest: Record<string, unknown>,
   hooks: InstallHooks,
 ): Promise<string> {
-  const incoming = { appId: pkg.app_id, lineage: pkg.lineage, manifest };
-  const isSame = await isSameApp(pkg, relateToInstalled(incoming), hooks);
-  return isSame ? pkg.app_id : idBeside(incoming);
+  const incoming = describeIncoming(pkg.app_id, manifest, pkg.lineage);
+  const { appId } = incoming;
+  const isSame = await isSameApp({ ...pkg, app_id: appId }, relateToInstalled(incoming), hooks);
+  return isSame ? appId : idBeside(incoming);
 }
 
 /** Whether the package may take the place and the data of the app that has its id. */

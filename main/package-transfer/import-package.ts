@@ -43,7 +43,7 @@ import { installService } from '../install/install-service.ts';
 import { identify } from '../install/legacy-bundle.ts';
 import { findLifecycle } from '../install/lifecycle-state.ts';
 import { promptMerge } from '../install/prompts.ts';
-import { type Incoming, relateToInstalled } from '../install/same-id.ts';
+import { describeIncoming, type Incoming, relateToInstalled } from '../install/same-id.ts';
 import { trackEvent } from '../logs/analytics.ts';
 import { buildConsentHooks } from './consent.ts';
 import { requestedCapabilities } from './requested-capabilities.ts';
@@ -83,11 +83,9 @@ export async function peekPackage(
     contents: { fileCount: sizes.length, totalBytes: sizes.reduce((sum, size) => sum + size, 0) },
     mcp: readMcpManifestLite(manifest),
     ...(isText(manifest.id) &&
-      describeReplacement({
-        appId: normalizeV2IdToV1AppId(manifest.id),
-        manifest,
-        lineage: lineageOf(manifest).dna_id,
-      })),
+      describeReplacement(
+        describeIncoming(normalizeV2IdToV1AppId(manifest.id), manifest, lineageOf(manifest).dna_id),
+      )),
   };
 }
 
