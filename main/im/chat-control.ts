@@ -16,6 +16,9 @@ const yes =
 /** By chat: the messages that are not answered yet. */
 const openMessages = new Map<string, Set<AbortController>>();
 
+/** What the last answer in each chat has asked. Any next message takes it back. */
+const openQuestions = new Map<string, string>();
+
 export interface OpenMessage {
   /** Aborts when the user says "stop". */
   signal: AbortSignal;
@@ -32,13 +35,15 @@ export interface OpenMessage {
  */
 export function openMessage(sessionId: string, ownWords: string): OpenMessage | undefined {
   const messages = openMessages.get(sessionId) ?? new Set();
+  // Its writer could see the last question only if all earlier messages were answered.
+  const canAllow = messages.size === 0 && yes.test(ownWords);
+  // A message that is stopped before its run, or that begins anew, takes it back as well.
+  if (!canAllow) openQuestions.delete(sessionId);
   if (messages.size > 0 && stop.test(ownWords)) {
     for (const message of messages) message.abort('user' satisfies Interruption);
     return undefined;
   }
   const message = new AbortController();
-  // Its writer could see the last question only if all earlier messages were answered.
-  const canAllow = messages.size === 0 && yes.test(ownWords);
   openMessages.set(sessionId, messages.add(message));
   return {
     signal: message.signal,
@@ -52,9 +57,6 @@ export function openMessage(sessionId: string, ownWords: string): OpenMessage | 
 export const beginsAnew = (ownWords: string): boolean => newConversation.test(ownWords);
 
 export type ImRunRequest = RunRequest & Pick<OpenMessage, 'command'>;
-
-/** What the last answer in each chat has asked. Any next message takes it back. */
-const openQuestions = new Map<string, string>();
 
 /**
  * Asks the owner in their own chat, where they are. The run goes on without; its answer ends with the first
@@ -72,8 +74,12 @@ export function askInChat({ sessionId = '', command }: ImRunRequest) {
       return true;
     }
     question ??= asked;
-    openQuestions.set(sessionId, question);
     return undefined;
   };
-  return { ask, getQuestion: () => question };
+  /** For the answer, in which the user sees it. Nobody can allow what a run has asked that was cut off. */
+  const openQuestion = () => {
+    if (question) openQuestions.set(sessionId, question);
+    return question;
+  };
+  return { ask, openQuestion };
 }
