@@ -230,12 +230,13 @@ test('the agent leaves an app to the user who types there', async () => {
   ];
   const simulation = simulate('app.local.shared', steps.slice(0, 1));
   await type(50);
+  // After a pause, the user goes on with the sentence at the same moment.
+  await page.locator('#its:focus').waitFor();
+  await type(20);
   expect(errorsOf(await simulation)).toEqual([]);
-  // After a pause, the user goes on with the sentence, and the agent with its own text.
-  await type(3);
   expect(errorsOf(await simulate('app.local.shared', steps.slice(1)))).toEqual([]);
   await type(1);
-  expect(await page.evaluate('[mine.value, its.value]')).toEqual(['x'.repeat(55), 'doney']);
+  expect(await page.evaluate('[mine.value, its.value]')).toEqual(['x'.repeat(72), 'doney']);
 });
 
 test('a step says why it failed, and nothing pops up', async () => {

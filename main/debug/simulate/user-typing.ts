@@ -10,29 +10,19 @@ import { StepFailure } from './step-failure.ts';
 const FOCUS_QUERY_TIMEOUT_MS = 300;
 const TYPING_PAUSE_MS = 2000;
 const MAX_WAIT_MS = 20_000;
-/** How late a page may report the agent's own keys. */
-const MAX_KEY_DELAY_MS = 100;
-
-const lastOperatedAt = new WeakMap<Page, number>();
 
 /** Runs a step of an agent in the page as soon as the user doesn't type there. */
 export async function inTypingPause<T>(page: Page, runStep: () => Promise<T>): Promise<T> {
   const { typing } = getDesktop();
   const isTyping = () =>
-    typing.page === page &&
-    typing.lastAt > (lastOperatedAt.get(page) ?? 0) + MAX_KEY_DELAY_MS &&
-    typing.lastAt > performance.now() - TYPING_PAUSE_MS;
+    typing.page === page && typing.lastAt > performance.now() - TYPING_PAUSE_MS;
   const deadline = performance.now() + MAX_WAIT_MS;
   while (isTyping()) {
     if (performance.now() > deadline)
       throw new StepFailure('USER_TYPING', 'The user is typing there', 'Try again later');
     await sleep(100);
   }
-  try {
-    return await page.besideUser(runStep);
-  } finally {
-    lastOperatedAt.set(page, performance.now());
-  }
+  return page.besideUser(runStep);
 }
 
 /**
@@ -40,7 +30,10 @@ export async function inTypingPause<T>(page: Page, runStep: () => Promise<T>): P
  * begin to type at any moment. A page that doesn't answer in time counts as typed in.
  */
 export async function mustImitateInput(operated: Page): Promise<boolean> {
-  const shown = getDesktop().windows.flatMap(({ page, views }) => [
+  const { typing, windows } = getDesktop();
+  // The user is there, and may go on at any moment.
+  if (typing.page === operated) return true;
+  const shown = windows.flatMap(({ page, views }) => [
     page,
     ...views.filter(({ isVisible }) => isVisible).map((view) => view.page),
   ]);

@@ -530,8 +530,8 @@ export interface Page extends Listens<PageEvents> {
    */
   withFocus<T>(sendInput: () => Promise<T>): Promise<T>;
   /**
-   * Runs a step of an agent, which may focus other fields. If the user was typing in this page, the next
-   * key still goes to the user's field.
+   * Runs a step of an agent, which may focus other fields. If the user was typing in this page, what the
+   * user types from then on still goes to the same field. The step must not send real keys.
    */
   besideUser<T>(step: () => Promise<T>): Promise<T>;
   /** Names who asks above the page's dialogs. Pages from the web are named by their address. */

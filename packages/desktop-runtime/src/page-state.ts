@@ -42,7 +42,10 @@ export interface UserState {
    * that it gets itself, which come later. False if there is no field to insert it into.
    */
   continueTyping(text: string): boolean;
-  /** An agent begins or ends a step in the page. The user's next key takes the focus back to the user's field. */
+  /**
+   * An agent begins or ends a step in the page, without real keys. What the user types from then on
+   * still goes to the user's field.
+   */
   noteAgent(isWorking: boolean): void;
 }
 
@@ -166,24 +169,43 @@ export function followUserState(): UserState {
   let userPlace: Place | undefined;
   /** Where the agent's last step has led, if the user has taken the focus back. */
   let agentPlace: Place | undefined;
-  let isAgentWorking = false;
-  const noteAgent = (isWorking: boolean) => {
-    isAgentWorking = isWorking;
-    if (!isWorking) return;
-    userPlace ??= currentPlace();
-    if (agentPlace) enter(agentPlace);
-    agentPlace = undefined;
-  };
-  const takeBack = ({ type, isTrusted }: Event) => {
-    if (!isTrusted || isAgentWorking || !userPlace) return;
-    const place = userPlace;
-    userPlace = undefined;
-    if (type === 'pointerdown') return;
+  /** What the user types during a step. */
+  let heldText: string | undefined;
+  let stepTimer = 0;
+  const returnToUser = () => {
+    if (!userPlace) return;
     agentPlace = currentPlace();
-    enter(place);
+    enter(userPlace);
+    userPlace = undefined;
+  };
+  const noteAgent = (isWorking: boolean) => {
+    clearTimeout(stepTimer);
+    if (isWorking) {
+      userPlace ??= currentPlace();
+      if (agentPlace) enter(agentPlace);
+      agentPlace = undefined;
+      heldText ??= '';
+      stepTimer = window.setTimeout(noteAgent, 10_000, false);
+      return;
+    }
+    const text = heldText;
+    heldText = undefined;
+    if (!text) return;
+    returnToUser();
+    document.execCommand('insertText', false, text);
+  };
+  const noteUser = (event: Partial<KeyboardEvent> & Event) => {
+    const { type, isTrusted, key = '', ctrlKey, metaKey } = event;
+    if (!isTrusted) return;
+    if (type === 'pointerdown') userPlace = undefined;
+    else if (heldText === undefined) returnToUser();
+    else if (!ctrlKey && !metaKey && (key.length === 1 || key === 'Enter')) {
+      heldText += key === 'Enter' ? '\n' : key;
+      event.preventDefault();
+    }
   };
   for (const type of ['keydown', 'pointerdown'])
-    addEventListener(type, takeBack, { capture: true, passive: true });
+    addEventListener(type, noteUser, { capture: true });
 
   function restore(state: PageState): Promise<void> {
     const withoutRoute = (url: string) => url.replace(/[?#].*/, '');
@@ -231,12 +253,12 @@ export function followUserState(): UserState {
       // It may still be too small to scroll that far.
       return Math.hypot((element?.scrollLeft ?? 0) - left, (element?.scrollTop ?? 0) - top) < 1;
     };
-    const noteUser = ({ type, key }: Partial<KeyboardEvent>) => {
+    const noteAct = ({ type, key }: Partial<KeyboardEvent>) => {
       scrolled = [];
       hasUserLeft ||= type === 'pointerdown' || key === 'Tab' || key === 'Enter';
     };
     for (const type of ['pointerdown', 'keydown', 'wheel'])
-      addEventListener(type, noteUser, { capture: true, passive: true });
+      addEventListener(type, noteAct, { capture: true, passive: true });
 
     let earlyText = '';
     const keepKey = (event: KeyboardEvent) => {
