@@ -64,10 +64,7 @@ export function createDialogPlaces(
           event.preventDefault();
           if (!dialog.contains(document.activeElement)) takeFocus();
         });
-        // Only a modal dialog reports Escape as its cancellation.
-        dialog.addEventListener('keydown', ({ key }) => {
-          if (key === 'Escape') dialog.dispatchEvent(new Event('cancel'));
-        });
+        cancelByEscape(dialog, dialog);
         // Whoever clicks just now means what was there before.
         dialog.inert = true;
         setTimeout(() => {
@@ -98,9 +95,7 @@ export function createDialogPlaces(
       mayCoverOthers: false,
       open(dialog: HTMLDialogElement, takeFocus: () => void) {
         enter = takeFocus;
-        cover.addEventListener('keydown', ({ key }) => {
-          if (key === 'Escape') dialog.dispatchEvent(new Event('cancel'));
-        });
+        cancelByEscape(cover, dialog);
         cover.addEventListener('pointerdown', (event) => {
           if (event.target !== cover) return;
           event.preventDefault();
@@ -117,6 +112,16 @@ export function createDialogPlaces(
       },
       returnKeyboard: (fallback?: HTMLElement) => returnKeyboard(fallback),
     };
+  }
+
+  /** Only a modal dialog reports Escape as its cancellation. */
+  function cancelByEscape(listener: HTMLElement, dialog: HTMLDialogElement): void {
+    listener.addEventListener('keydown', (event) => {
+      if (event.key !== 'Escape') return;
+      // The page that gets the keyboard back must not get this key too.
+      event.preventDefault();
+      dialog.dispatchEvent(new Event('cancel'));
+    });
   }
 
   return { onTop, beside, inPage };
