@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { callBridge } from '../../../contracts/cli-bridge/client.ts';
 import { sampleFiles, zipOf } from '../../../testing/sample-package.ts';
 import { installApp } from '../../../testing/tool-servers.ts';
-import { FIELDS, samplePage } from '../sample-page.ts';
+import { EMPTY_MEMO, FIELDS, samplePage } from '../sample-page.ts';
 import { CAPABILITIES, eventually, has, type RestlessUser } from '../user.ts';
 
 export async function openApp({ desktop, chance, apps, row }: RestlessUser) {
@@ -69,7 +69,7 @@ export async function closeApp(user: RestlessUser) {
   const id = await user.shownAppId();
   if (!(await user.tryClick(user.button('Close app')))) return false;
   const app = user.apps.get(id ?? '');
-  if (app) app.memo = '';
+  if (app) app.memo = EMPTY_MEMO;
 }
 
 export async function searchApp(user: RestlessUser) {
