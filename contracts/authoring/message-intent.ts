@@ -3,6 +3,9 @@
 import type { Locale } from '../texts/translator.ts';
 import type { RouteIntentResult } from './run-request.ts';
 
+const wholeInEnglish =
+  /\b(?:please|just|but|and|yet|now|for|at all|you|need|to|make|do|any\w*|every\w*|it|this|that|the|my|in|of|app|code|program|page|bug)\b|\s/gi;
+
 /** How a language forbids a change. */
 const prohibitions = [
   {
@@ -15,14 +18,18 @@ const prohibitions = [
   {
     negation: /\b(?:don['’]?t|do not|not|no|never|without)\b/gi,
     change: /\b(?:chang|touch|edit|modify|alter|fix|repair)\w*/gi,
-    whole:
-      /\b(?:please|just|but|and|yet|now|for|at all|you|need|to|make|do|any\w*|it|this|that|the|my|in|of|app|code|program|page|bug)\b|\s/gi,
+    whole: wholeInEnglish,
+  },
+  {
+    negation: /\bleave\b/gi,
+    change: /\bas (?:it |they )?(?:is|are)\b|\balone\b|\bunchanged\b/gi,
+    whole: wholeInEnglish,
   },
 ];
 
 /** The user wants an answer, whatever else the clause says. */
 const onlyAsks =
-  /^(?:请|你|先|我)*只(?:是)?想?(?:问|了解|告诉我|分析|诊断|排查|定位|看一下|看看)|先给方案|给方案不改|^(?:please )?(?:just|only) (?:tell|explain|say|look|check|diagnose)\b|^i (?:just|only) want(?:ed)? to (?:know|ask)\b|^leave .{1,20} (?:as it is|as is|alone|unchanged)\b/i;
+  /^(?:请|你|先|我)*只(?:是)?想?(?:问|了解|告诉我|分析|诊断|排查|定位|看一下|看看)|先给方案|给方案不改|^(?:please )?(?:just|only) (?:tell|explain|say|look|check|diagnose)\b|^i (?:just|only) want(?:ed)? to (?:know|ask)\b/i;
 
 const clausesOf = (text: string): string[] =>
   text
@@ -98,11 +105,12 @@ export function readCreation(text: string): 'direct' | 'mentioned' | undefined {
 }
 
 const question =
-  /？|什么|怎么|如何|为何|是不是|是否|能不能|可不可以|在哪|哪里|干嘛|啥|作用|用来|^(?:what|why|how|where|when|who|which|is|are|does|do|did)\b/i;
+  /什么|怎么|如何|为何|是不是|是否|在哪|哪里|干嘛|啥|作用|用来|^(?:what|why|how|where|when|who|which|is|are|does|do|did)\b/i;
 
 /** Leaves out requests that are questions only in form: "Can you put the newest first?" */
 export const asksQuestion = (text: string): boolean =>
-  question.test(text) || (text.includes('?') && /\p{Script=Han}/u.test(text));
+  question.test(text) ||
+  (/[?？]/.test(text) && /\p{Script=Han}/u.test(text) && !/能不能|可不可以|能否|可否/.test(text));
 
 export const asksAdvice = (text: string): boolean =>
   /[?？]|建议|讨论|聊聊|方案|思路|要不要|应该/.test(text);

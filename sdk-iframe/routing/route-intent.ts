@@ -74,12 +74,12 @@ const texts = defineTexts({
     en: `Judge what the user's latest message asks for. There are four intents:
 - create_app: to create a new app now. The latest message itself must name kivoapp, or a kivostrell or quarn app; a mention earlier in the conversation does not count.
 - edit_app: to change or repair the current app. Selecting elements and describing how they should look is a change, too.
-- chat_only: to ask, discuss or get advice, without changing the app.
+- chat_only: to ask, discuss or get advice, without changing the app. Also whoever first wants an explanation, or forbids any change for now.
 - clarify: it is unclear, so the user has to be asked.`,
     zh: `判断用户最新输入的意图，四选一：
 - create_app：现在就创建一个新应用。最新输入本身必须点名 kivoapp、kivostrell 应用、kivostrell 小程序、quarn 应用或 quarn 小程序，只在之前的对话里出现不算。
 - edit_app：修改或修复当前应用。选中了元素并说出想要的样子，也算修改。
-- chat_only：提问、讨论、征求建议，不改动应用。
+- chat_only：提问、讨论、征求建议，不改动应用。要求先解释，或暂时什么都不要改，也算。
 - clarify：无法确定，需要追问。`,
   },
   latest: {
