@@ -1,5 +1,6 @@
 // What a journey's user does, with the mouse and the keyboard of its page.
 import type { actions, StepArgs } from '../../contracts/journeys/steps.ts';
+import { dragPath } from '../debug/simulate/scripted-input.ts';
 import { type JourneyPage, Miss } from './journey-page.ts';
 
 type Actions = {
@@ -52,7 +53,7 @@ export const journeyActions: Actions = {
     await page.until(async () => {
       const target = await page.do('reach', 'part', to);
       // Last, because the way to the target may scroll the page.
-      await page.click([await page.do('reach', 'part', what), target]);
+      await page.click(dragPath(await page.do('reach', 'part', what), target));
     });
   },
   async file(page, [label, name, text]) {

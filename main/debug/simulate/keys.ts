@@ -54,8 +54,13 @@ const modifierBits = {
   shift: 8,
 };
 
-export function describeKeyPress(name: string, modifierNames?: unknown): KeyPress {
-  const press = { ...keyDescriptor(name), modifiers: encodeCdpModifiers(modifierNames) };
+/** Also takes a shortcut, such as "Ctrl+Z". */
+export function describeKeyPress(name: string, modifierNames: unknown = []): KeyPress {
+  const [, held = '', last = name] = /^((?:\w+\+)+)(.+)$/s.exec(name) ?? [];
+  const modifiers = encodeCdpModifiers([modifierNames, held.split('+')].flat());
+  const isLetter = held !== '' && last.length === 1;
+  const key = isLetter ? last[modifiers & 8 ? 'toUpperCase' : 'toLowerCase']() : last;
+  const press = { ...keyDescriptor(key), modifiers };
   // Without text, these two submit no form and press no button.
   if (press.key === 'Enter') press.text = '\r';
   if (press.key === 'Space') press.key = press.text = ' ';
@@ -74,8 +79,7 @@ function keyDescriptor(name: string): KeyDescriptor {
   return { key, ...(code && { code }), text: key };
 }
 
-function encodeCdpModifiers(names: unknown): number {
-  if (!Array.isArray(names)) return 0;
+function encodeCdpModifiers(names: unknown[]): number {
   return names.reduce<number>(
     (mask, name) => mask | (ownValue(modifierBits, String(name).toLowerCase()) ?? 0),
     0,

@@ -9,6 +9,15 @@ export interface MouseGesture {
   clickCount: number;
 }
 
+const DRAG_MOVES = 8;
+
+/** A mouse is seen in many places on its way. */
+export const dragPath = (from: Point, to: Point): Point[] =>
+  Array.from({ length: DRAG_MOVES + 1 }, (_, index) => ({
+    x: from.x + ((to.x - from.x) * index) / DRAG_MOVES,
+    y: from.y + ((to.y - from.y) * index) / DRAG_MOVES,
+  }));
+
 export async function imitateMouse({ path, button, clickCount }: MouseGesture): Promise<void> {
   const locate = (
     point: Point,
@@ -78,25 +87,19 @@ export async function imitateMouse({ path, button, clickCount }: MouseGesture): 
   }
 
   async function perform(): Promise<void> {
-    const dragged = path.length > 1 && start.element.closest('[draggable=true]');
-    if (dragged) {
-      if (!fire('dragstart', { ...start, element: dragged })) return;
-      await nextTask();
-      fire('dragenter', end());
-      if (!fire('dragover', end())) fire('drop', end());
-      fire('dragend', { ...end(), element: dragged });
-      return;
-    }
-
     for (let count = 1; count <= clickCount; count++) {
       const spot = locate(path[0] as Point);
-      if (fire('pointerdown', spot) && fire('mousedown', spot, count)) {
+      const isFree = fire('pointerdown', spot) && fire('mousedown', spot, count);
+      if (isFree) {
         const focusable = spot.element.closest<HTMLElement>(
           'input, textarea, select, button, a[href], [tabindex], [contenteditable]',
         );
         if (focusable) focusable.focus({ preventScroll: true });
         else (document.activeElement as HTMLElement | null)?.blur();
       }
+      // Only now, since sortable lists make a row draggable as it is pressed.
+      const dragged = isFree && path.length > 1 && spot.element.closest('[draggable=true]');
+      if (dragged && fire('dragstart', { ...spot, element: dragged })) return drag(dragged);
       for (const point of path.slice(1)) {
         await nextTask();
         for (const type of ['pointermove', 'mousemove']) fire(type, locate(point));
@@ -108,6 +111,26 @@ export async function imitateMouse({ path, button, clickCount }: MouseGesture): 
       await nextTask();
     }
     if (clickCount === 2) fire('dblclick', end(), 2);
+  }
+
+  async function drag(dragged: Element): Promise<void> {
+    fire('pointercancel', start);
+    captor = undefined;
+    let over: Spot | undefined;
+    let isWelcome = false;
+    for (const point of path.slice(1)) {
+      await nextTask();
+      const spot = locate(point);
+      if (spot.element !== over?.element) {
+        fire('dragenter', spot);
+        if (over) fire('dragleave', over);
+      }
+      over = spot;
+      isWelcome = !fire('dragover', spot);
+    }
+    await nextTask();
+    fire(isWelcome ? 'drop' : 'dragleave', end());
+    fire('dragend', { ...end(), element: dragged });
   }
 }
 

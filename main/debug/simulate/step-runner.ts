@@ -15,6 +15,7 @@ import { clampInt, clampMs } from '../limits.ts';
 import { waitUntilSettled } from '../page/readers.ts';
 import type { InputDevice } from './input-device.ts';
 import { describeKeyPress } from './keys.ts';
+import { dragPath } from './scripted-input.ts';
 import { invalidArgument, StepFailure } from './step-failure.ts';
 import {
   insertText,
@@ -31,7 +32,6 @@ const DEFAULT_WAIT_MS = 5_000;
 /** How long a target may take to appear, be uncovered or be enabled after the step before. */
 const TARGET_GRACE_MS = 500;
 const POLL_MS = 50;
-const DRAG_MOVES = 8;
 const SCROLL_ANIMATION_MS = 200;
 const INSPECT_DOM = 'Verify the target with the dom or layout scope of inspect';
 
@@ -99,11 +99,10 @@ export class StepRunner {
   async #drag(step: Step<'drag'>): Promise<void> {
     const { point: from, isNative } = await this.#reach(step.from);
     const { point: to } = await this.#find(step.to, false);
-    const path = Array.from({ length: DRAG_MOVES + 1 }, (_, index) => ({
-      x: from.x + ((to.x - from.x) * index) / DRAG_MOVES,
-      y: from.y + ((to.y - from.y) * index) / DRAG_MOVES,
-    }));
-    await this.#input.perform({ path, button: 'left', clickCount: 1 }, isNative);
+    await this.#input.perform(
+      { path: dragPath(from, to), button: 'left', clickCount: 1 },
+      isNative,
+    );
   }
 
   async #scroll({ target, delta_x = 0, delta_y = 0 }: Step<'scroll'>): Promise<void> {
