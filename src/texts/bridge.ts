@@ -71,8 +71,8 @@ export const bridgeTexts = defineTexts({
     zh: '⚠️ 本次回复没有创建或修改任何应用。如与预期不符，请再说一次。',
   },
   repairingApp: {
-    en: 'The check found a problem in the app. Repairing it now.',
-    zh: '检查发现应用有问题，正在修复。',
+    en: 'The test found something. I am looking into it.',
+    zh: '测试发现了一些情况，我正在查看。',
   },
   repairInterrupted: { en: 'The repair was interrupted.', zh: '修复中断了。' },
   appUnreadable: { en: "The app's files could not be read.", zh: '无法读取应用文件。' },
