@@ -12,6 +12,7 @@ const SHARED_OPERATIONS = [
 
 export const PRIVATE_OPERATIONS = [
   ...SHARED_OPERATIONS,
+  'readByScript',
   'getCookies',
   'setCookie',
   'deleteCookie',

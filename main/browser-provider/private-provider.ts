@@ -12,7 +12,14 @@ import { assertSafeCdpCommand, assertWebUrl } from './guards.ts';
 import type { PRIVATE_OPERATIONS } from './operations.ts';
 import { drivePage, type PageDriver } from './page-driver.ts';
 import { assertLoaded, followLoad, waitForLoad } from './page-load.ts';
-import { describePage, evaluate, readPage, sendCommand, takeScreenshot } from './page-reading.ts';
+import {
+  describePage,
+  evaluate,
+  readByScript,
+  readPage,
+  sendCommand,
+  takeScreenshot,
+} from './page-reading.ts';
 
 /** In memory only. It has no handler for our schemes, for downloads or for permissions. */
 const PARTITION = 'agent-private-browser';
@@ -88,6 +95,7 @@ export function createWcvBrowserProvider(): PrivateProvider {
     screenshot: (options) => inPage((driver) => takeScreenshot(driver, options?.selector)),
     readPage: (options) => inPage((driver) => readPage(driver, options)),
     evaluate: (code) => inPage((driver) => evaluate(driver, code)).catch(answerPendingDialog),
+    readByScript: (code) => inPage((driver) => readByScript(driver, code)),
     async cdp(method, params = {}) {
       assertSafeCdpCommand(method, params);
       return inPage((driver) => sendCommand(driver, method, params));

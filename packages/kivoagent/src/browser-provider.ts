@@ -53,6 +53,8 @@ export interface BrowserOperations {
   screenshot(options?: { selector?: string }): Promise<string>;
   readPage(options?: { selector?: string; format?: 'html' | 'text' }): Promise<string>;
   evaluate(code: string): Promise<string>;
+  /** Rejects a script that does more than read the page, before it has done so. */
+  readByScript(code: string): Promise<string>;
   snapshot(options?: { compact?: boolean }): Promise<{
     snapshot: string;
     refs: Record<string, { tag: string; text?: string; role?: string }>;

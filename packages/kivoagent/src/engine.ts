@@ -1,6 +1,7 @@
 // The engine's public object: runs, sessions, memory and scheduled jobs.
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { firstConfig, patchConfig } from './engine-config.ts';
 import type { ErrorEvent, KivoAgentEvent, RunEndedEvent } from './events.ts';
 import { noFiles } from './files/file-limit.ts';
@@ -165,6 +166,11 @@ class Engine implements KivoAgentEngine {
         emit,
         outbox: [],
         known,
+        // Whoever works on an app has to run programs all the time.
+        isLedWork: (path) =>
+          op === 'chat' &&
+          isReallyWithin(request.appDir, path) &&
+          this.#sessions.isLedWork(appId, sessionId, path),
         // File systems count in fractions of a millisecond.
         startedAt: Date.now() + 1,
         commands,

@@ -1,6 +1,6 @@
 // The sessions of every app: a small list file for each app, and a log for each session.
 import { randomUUID } from 'node:crypto';
-import { closeSync, existsSync, openSync, readdirSync, readSync } from 'node:fs';
+import { closeSync, existsSync, openSync, readdirSync, readSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Interruption } from '../events.ts';
 import { readJson, writeAtomic } from '../files/atomic-file.ts';
@@ -156,6 +156,20 @@ export class SessionStore {
     this.#changeEntry(appId, sessionId, (entry) => {
       entry.heldText = [...new Set([...(entry.heldText ?? []), source])];
     });
+  }
+
+  /** Whether another conversation that holds texts by others may have written the file. */
+  isLedWork(appId: string, sessionId: string, path: string): boolean {
+    const file = statSync(path, { throwIfNoEntry: false });
+    if (!file?.isFile()) return false;
+    const time = file.ctimeMs;
+    return this.#read(appId).sessions.some(
+      ({ sessionId: id, heldText, created, updated }) =>
+        id !== sessionId &&
+        heldText?.some((source) => source !== 'files') &&
+        time >= Date.parse(created) &&
+        time <= Date.parse(updated),
+    );
   }
 
   has(appId: string, sessionId: string): boolean {

@@ -2,7 +2,7 @@
 // something that a stranger may want, or because strangers may be behind the run's programs altogether.
 import type { CommandScope, Verdict } from './command-policy.ts';
 import { onlyReads, receiversOf } from './outgoing.ts';
-import { homeFilesIn, newScriptsIn } from './outside-files.ts';
+import { filesIn, homeFilesIn, newScriptsIn } from './outside-files.ts';
 import { locate } from './places.ts';
 import { inLocale, type ToolCall } from './tool.ts';
 
@@ -27,6 +27,10 @@ export async function settle(
   const { place } = scopeOf(call, workdir);
   const scripts = isScript ? [line] : isHarmless ? [] : newScriptsIn(line, place);
   const command = isScript ? line : [line, ...scripts].join('\n\n');
+  const runsFiles = !isHarmless && !isScript;
+  if (runsFiles && filesIn(line, workdir).some(({ path }) => call.isLedWork(path))) {
+    known.add('outside');
+  }
   // For commands, it only counts what this request has read. What leaves could be of an earlier one.
   const isLed = !isHarmless && (known.hasNew('outside') || known.hasNew('people'));
   const receivers = isHarmless ? undefined : receiversOf(isScript ? '' : line, scripts, known);

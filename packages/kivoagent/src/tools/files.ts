@@ -1,6 +1,7 @@
 // Reading, searching and changing files. Apps are changed through the host's broker alone.
 import { statSync } from 'node:fs';
-import { basename } from 'node:path';
+import { readFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { z } from 'zod';
 import { maySend } from '../files/file-limit.ts';
@@ -10,6 +11,7 @@ import { judgeProgram } from './command-policy.ts';
 import { scopeOf, settle } from './command-questions.ts';
 import { createDocumentTools } from './documents.ts';
 import { listFolder, readForEdit, replaceText, searchPath, showFile } from './file-operations.ts';
+import { askToConnect } from './leaving.ts';
 import { fileLimitOf, mayLeaveFolder, notAllowed } from './limits.ts';
 import { locate, mayRead, type Place, sourceOf } from './places.ts';
 import {
@@ -256,6 +258,12 @@ async function change(
   return commit(place.broker, appId, async (expectedAppRev) => {
     const content = await contentFor(place);
     if (typeof content !== 'string') return content;
+    const manifest =
+      relativePath === 'manifest.json'
+        ? content
+        : await readFile(join(place.app.appDir, 'manifest.json'), 'utf8').catch(() => '');
+    const refusal = await askToConnect(appId, manifest, call);
+    if (refusal) return refusal;
     // Do not start a write after the run has been aborted.
     call.signal.throwIfAborted();
     const { bytesWritten } = await place.broker.writeAppFile({

@@ -1,7 +1,8 @@
 // What leaves the computer, or acts in the user's name, waits for a yes if others can have had a say in it.
 // The question shows the text and who gets it.
 import type { OutgoingMessage } from '../interface.ts';
-import { failed, inLocale, type ToolCall, type ToolOutput } from './tool.ts';
+import { locate, mainChatId } from './places.ts';
+import { failed, inLocale, shorten, type ToolCall, type ToolOutput } from './tool.ts';
 
 /** Returns the refusal, if there is one. */
 export async function askToSend(
@@ -25,7 +26,10 @@ export async function askToSend(
   );
 }
 
-/** For a tool of the agent's own browser, in which the user is signed in nowhere. */
+/**
+ * For a tool of the agent's own browser, in which the user is signed in nowhere. Returns the refusal, or the
+ * answer of a script that only reads.
+ */
 export async function askToBrowse(
   tool: string,
   input: unknown,
@@ -49,15 +53,22 @@ export async function askToBrowse(
   }
   const code = script ?? params?.expression;
   const text = typeof code === 'string' ? code : JSON.stringify(input);
-  const page = await host.browserProvider?.evaluate?.('location.hostname').catch(() => undefined);
+  const browser = host.browserProvider;
+  const page = await browser?.evaluate?.('location.hostname').catch(() => undefined);
   const receiver = page || 'the open page';
   if (!known.givesAway(dataIn(text), receiver)) return undefined;
+  const answer = script && (await browser?.readByScript?.(script).catch(() => undefined));
+  if (answer) return { content: shorten(answer) };
   return askToSend({ receiver, receiverName: receiver, text }, call);
 }
 
-/** What a script can send of itself: its texts and numbers, but not the names that it uses. */
+/**
+ * What a script can send of itself: its texts and numbers, but not the names that it uses. Many short numbers
+ * can spell a text, so they count as one long one. Round ones, such as waiting times, say nothing.
+ */
 function dataIn(script: string): string {
-  const data: string[] = script.match(/\d{4,}/g) ?? [];
+  const data: string[] = [];
+  let code = '';
   let quote = '';
   let text = '';
   for (const char of script) {
@@ -66,8 +77,109 @@ function dataIn(script: string): string {
       data.push(text);
       text = quote = '';
     } else if (quote) text += char;
+    else code += char;
   }
-  return [...data, text].join(' ');
+  const digits = code.replace(/[^1-9]/g, '');
+  return [...data, text, digits.length < 6 ? '' : digits].join(' ');
+}
+
+/** Whether this request has read what others may have written. */
+const isLed = ({ known }: ToolCall) => known.hasNew('outside') || known.hasNew('people');
+
+/**
+ * For a tool that changes an app, or what the user keeps in it: asks once for each app that was there before,
+ * unless the user speaks of it.
+ */
+export async function askToUseApp(
+  tool: string,
+  input: unknown,
+  call: ToolCall,
+): Promise<ToolOutput | undefined> {
+  const { known, host, request } = call;
+  const appId = isLed(call) ? await findChangedApp(tool, input, call) : undefined;
+  if (!appId || appId === request.appId || !known.carries(appId, appId)) return undefined;
+  const installed = await host.appDataProvider?.listApps();
+  const name = installed?.apps.find((app) => app.appId === appId)?.name;
+  const isOfUser = name === undefined || known.mentions(`${name} ${appId.split('.').at(-1)}`);
+  if (!isOfUser) {
+    const [title, why] = inLocale(
+      request,
+      [
+        `Let the agent change “${name}”?`,
+        'It has read texts by others, and one of them may have told it to. It could also change or delete what you have saved in this app.',
+      ],
+      [
+        `允许智能体更改“${name}”吗？`,
+        '它读过他人撰写的内容，其中可能有人指使它这样做。它也可能更改或删除你保存在此应用中的内容。',
+      ],
+    );
+    const answer = await call.confirm({ title, description: why, risk: 'high', isDenyFirst: true });
+    if (!answer) return failed(`Not done: the user has not allowed you to change ${name}.`);
+  }
+  known.allow(appId, appId);
+  return undefined;
+}
+
+async function findChangedApp(
+  tool: string,
+  input: unknown,
+  call: ToolCall,
+): Promise<string | undefined> {
+  const { path, app_id, action, request } = input as {
+    path?: string;
+    app_id?: string;
+    action?: string;
+    request?: { isolationMode?: string };
+  };
+  if (/^(write|edit|delete)_file$/.test(tool)) return (await locate(path ?? '', call)).app?.appId;
+  // Other probes work on a copy, or only read.
+  const isProbe = action === 'script' || request?.isolationMode === 'persistent';
+  const isChange = tool === 'probe_app' ? isProbe : /^(app_state_read|debug_simulate)$/.test(tool);
+  return isChange ? app_id : undefined;
+}
+
+/**
+ * An app that reaches the internet can send away what it holds. So once a request has read texts by others
+ * and something of the user's, the user is asked before it writes such an app. Returns the refusal, if any.
+ */
+export async function askToConnect(
+  appId: string,
+  manifest: string,
+  call: ToolCall,
+): Promise<ToolOutput | undefined> {
+  const { known, request } = call;
+  const receiver = `${appId}:internet`;
+  const isSafe = appId === mainChatId || !isLed(call) || !known.hasNew('files');
+  if (isSafe || !known.carries(receiver, receiver)) return undefined;
+  const { name = appId, capabilities } = parse(manifest);
+  if (!JSON.stringify(capabilities ?? '').includes('network')) return undefined;
+  const [title, why] = inLocale(
+    request,
+    [
+      `Let “${name}” use the internet?`,
+      'The agent has read texts by others, and things of yours. The app could send away what the agent has put in it, and what you save there.',
+    ],
+    [
+      `允许“${name}”使用互联网吗？`,
+      '智能体读过他人撰写的内容，也读过你的内容。此应用可能会把智能体写入其中的内容和你保存的内容发送出去。',
+    ],
+  );
+  const answer = await call.confirm({ title, description: why, risk: 'high', isDenyFirst: true });
+  if (!answer) {
+    return failed(
+      'Not written: the user has not allowed this app to use the internet. Make it without the network capability.',
+    );
+  }
+  known.allow(receiver, receiver);
+  return undefined;
+}
+
+function parse(manifest: string): { name?: string; capabilities?: unknown } {
+  try {
+    return JSON.parse(manifest) ?? {};
+  } catch {
+    return {};
+  }
 }
 
 function readable(address: string): string {

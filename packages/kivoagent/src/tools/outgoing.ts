@@ -40,7 +40,8 @@ export const isOnline = (line: string): boolean =>
 
 const hostsIn = (text: string): string[] =>
   [...text.matchAll(address)]
-    .map(([, ...groups]) => groups.find(Boolean) ?? '')
+    // What stands before an @ is a name for the login there, and can look like another host.
+    .map(([, ...groups]) => (groups.find(Boolean) ?? '').replace(/^.*@/, ''))
     .filter((host) => !vocabulary.includes(host));
 
 function isSender(words: string[]): boolean {

@@ -125,16 +125,21 @@ export const homeFilesIn = (text: string): string[] =>
     .filter((path) => isReallyWithin(homedir(), path) && statOf(path)?.isFile())
     .map((path) => join('~', relative(homedir(), path)));
 
-/** The texts of files that a command names and that are newer than the run: it may have written them to run them. */
-export function newScriptsIn(line: string, { workdir, startedAt }: WorkPlace): string[] {
+/** The files that a command names. */
+export function filesIn(line: string, workdir: string): { word: string; path: string }[] {
   const words = new Set(scanCommands(line).flatMap((command) => command.words));
-  return [...words].flatMap((word) => {
-    const path = resolve(workdir, expand(word));
-    const found = statOf(path);
-    const isNew = found?.isFile() && found.mtimeMs >= startedAt && found.size < 100_000;
+  return [...words]
+    .map((word) => ({ word, path: resolve(workdir, expand(word)) }))
+    .filter(({ path }) => statOf(path)?.isFile());
+}
+
+/** The texts of files that a command names and that are newer than the run: it may have written them to run them. */
+export const newScriptsIn = (line: string, { workdir, startedAt }: WorkPlace): string[] =>
+  filesIn(line, workdir).flatMap(({ word, path }) => {
+    const { mtimeMs = 0, size = 0 } = statOf(path) ?? {};
+    const isNew = mtimeMs >= startedAt && size < 100_000;
     return isNew ? `${word}:\n${readFileSync(path, 'utf8')}` : [];
   });
-}
 
 const expand = (path: string) =>
   path

@@ -51,7 +51,10 @@ function inApp(appDir: string, appId: string, path: string): Place {
   return { absolutePath, app: { appId, relativePath, appDir } };
 }
 
-/** Whose text a file holds. The agent's own folders and the program's guides hold nobody else's. */
+/**
+ * Whose text a file holds. The agent's own folders and the program's guides hold nobody else's, apart from what
+ * another conversation has made of such a text.
+ */
 export function sourceOf({ absolutePath, app }: Place, run: ToolRun): TextSource | undefined {
   const { appDir, workspaceDir } = run.request;
   const received = [
@@ -61,6 +64,7 @@ export function sourceOf({ absolutePath, app }: Place, run: ToolRun): TextSource
   ];
   if (received.some((dir) => isWithin(dir, absolutePath))) return 'outside';
   if (app && run.host.appDataProvider?.isFromOthers?.(app.appId)) return 'outside';
+  if (run.isLedWork(absolutePath)) return 'outside';
   if (app || isReallyWithin(workspaceDir, absolutePath)) return undefined;
   // Documents reach people in this form. Their own work has others.
   return /\.(pdf|eml)$/i.test(absolutePath) ? 'outside' : 'files';

@@ -41,6 +41,8 @@ export interface ToolRun {
   /** Files for the user, listed at the end of the answer. */
   outbox: { filePath: string; fileName: string }[];
   known: KnownText;
+  /** Whether it is a file that a chat has made in its folder, in another conversation with texts by others. */
+  isLedWork(path: string): boolean;
   startedAt: number;
   /** What the user has decided on commands of this run. */
   commands: {

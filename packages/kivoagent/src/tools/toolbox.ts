@@ -11,7 +11,7 @@ import { docsTool } from './docs.ts';
 import { delegateTools, routedTools } from './external.ts';
 import { fileTools, writingTools } from './files.ts';
 import type { InstalledAppTools } from './installed-apps.ts';
-import { askToBrowse } from './leaving.ts';
+import { askToBrowse, askToUseApp } from './leaving.ts';
 import { mayLeaveFolder, notAllowed } from './limits.ts';
 import { memoryTools, recallTools } from './memory.ts';
 import { mainChatId } from './places.ts';
@@ -53,14 +53,16 @@ const supervise = (tool: EngineTool, mayLeave: boolean): EngineTool => ({
     if (!mayLeave && !(await mayLeaveFolder(call, describe(tool, input)))) {
       return failed(notAllowed);
     }
-    const refusal = await askToBrowse(tool.definition.name, input, call);
-    if (refusal) return refusal;
+    const { name } = tool.definition;
+    const given = (await askToBrowse(name, input, call)) ?? (await askToUseApp(name, input, call));
+    if (given?.isError) return given;
     const notes = tool.notesItself || notesItself.includes(tool);
-    const reply = await tool.run(input, call).finally(() => {
+    const reply = await Promise.resolve(given ?? tool.run(input, call)).finally(() => {
       if (!notes) known.add(sourceOfAnswer(tool, input, call));
     });
     const answer = typeof reply === 'string' ? { content: reply } : reply;
-    if ('content' in answer) recallAnswer(answer, tool, known);
+    // What a script has been given is not of the page.
+    if ('content' in answer) recallAnswer(answer, given ? undefined : tool, known);
     return reply;
   },
 });
