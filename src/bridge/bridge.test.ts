@@ -501,6 +501,24 @@ test('a new app whose repair cannot start is given up', async () => {
   expect(useBuildProgress.getState().sessions.kivoagent?.phase).toBe('error');
 });
 
+test('leaving a chat whose app is being repaired ends the repair, and the chat says so', async () => {
+  const api = desktopAPI() as DesktopApi;
+  const defects = { isBroken: true, problems: ['It crashes'], feedback: 'Fix it' };
+  Object.assign(api, { appDeliveryCheck: async () => ({ ok: true, contentHash: '', defects }) });
+  onTestFinished(() => void Reflect.deleteProperty(api, 'appDeliveryCheck'));
+  await sendMessage('Make an app', main);
+  const ready = { type: 'delta', text: '<!--KIVO_APP_READY:{"appId":"app.r"}-->' };
+  emit(requests[0], ready, ended('Done'));
+  await vi.waitFor(() => expect(requests[1]?.appId).toBe('app.r'));
+  const isLeaving = mayLeaveSession();
+  useLeaveConfirmation.getState().answer?.(true);
+  expect([await isLeaving, runs.current, texts().at(-1)]).toEqual([
+    true,
+    null,
+    'assistant: Stopped',
+  ]);
+});
+
 test('an app is checked for as long as that takes, and no repair follows a stop meanwhile', async () => {
   vi.useFakeTimers();
   const api = desktopAPI() as DesktopApi;

@@ -87,9 +87,9 @@ export class RunDispatcher {
 
   /** The user's own stop, which the chat mentions. */
   stop(): void {
-    const agentId = this.run?.agentId;
+    const { agentId, orderedIn } = this.run ?? {};
     this.abort('user');
-    addNotice(agentId, t('bridge.stopped'));
+    for (const id of new Set([agentId, orderedIn?.agentId])) addNotice(id, t('bridge.stopped'));
   }
 
   /** Stops the current run and drops everything that is queued. Other chats are told of their loss. */

@@ -21,7 +21,7 @@ export const useLeaveConfirmation = create<LeaveConfirmation>(() => ({ answer: n
 /** False when the user chooses to let the agent keep working. */
 export async function mayLeaveSession(): Promise<boolean> {
   // A message that waits would be sent to the next conversation.
-  if (!isMainChatAnswering() && !runs.waiting.has(MAIN_CHAT_BUCKET)) return true;
+  if (!isMainChatWorking() && !runs.waiting.has(MAIN_CHAT_BUCKET)) return true;
   useLeaveConfirmation.getState().answer?.(false);
   const mayLeave = await new Promise<boolean>((answer) =>
     useLeaveConfirmation.setState({ answer }),
@@ -31,9 +31,13 @@ export async function mayLeaveSession(): Promise<boolean> {
   return mayLeave;
 }
 
+/** The result of a repair goes to the conversation that ordered the app, so that one must stay open. */
+const isMainChatWorking = () =>
+  isMainChatAnswering() || runs.current?.orderedIn?.agentId === MAIN_CHAT_BUCKET;
+
 /** Another chat's run goes on. */
 function stopMainChat(): void {
-  if (isMainChatAnswering()) stopRun();
+  if (isMainChatWorking()) stopRun();
   else runs.waiting.drop(MAIN_CHAT_BUCKET);
 }
 
