@@ -14,6 +14,7 @@ import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../app-branch/bra
 import { getAppBranchFreshnessState } from '../app-branch/freshness.ts';
 import { readMeta } from '../app-branch/meta.ts';
 import { executeMerge } from '../app-branch/ops.ts';
+import { readRelease } from '../app-branch/release-record.ts';
 import { type AppMode, isSafeId, setActiveAppMode } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { handleCliInstall, keepsMainShown } from '../app-lifecycle/install-handler.ts';
@@ -56,6 +57,7 @@ export async function updateApp(request: BridgeRequest): Promise<UpdateResponse>
   const installMode = descriptor.installMode ?? 'main';
   const auditGrants = watchDeclaredGrants(sourceOf(descriptor), targetAppId, installMode);
   const isMain = installMode === 'main';
+  if (!isMain) await acceptImport(targetAppId);
   // Without a revision, the caller may not know of the changes that wait in the branch copy.
   const reforks =
     isMain && (request.ifMatch !== undefined || !(await hasWaitingChanges(targetAppId)));
@@ -94,15 +96,28 @@ export async function promoteApp(request: BridgeRequest) {
   const { appId } = request;
   await requireInstalled(appId);
   checkInstallPrerequisites(request, appId);
-  await getFileBroker().settle(appId);
-  const { ok, error } = await executeMerge(
-    buildAppLayoutForBranchOps(appId),
-    buildMergeOpsDeps(appId),
-  );
-  if (!ok) throw new BridgeError(500, `E_MERGE_FAILED: ${error?.message ?? 'merge failed'}`);
+  await merge(appId);
   const runId = optionalText(request.input.runId);
   handleCliInstall(appId, 'create', { focus: false, runId, installMode: 'main' });
   return { ok: true, appId, activeMode: 'main' } as const;
+}
+
+/**
+ * An imported app has a branch copy alone. It becomes the stable copy before the first edit, which would
+ * otherwise pass for the end of a creation, and could not be discarded.
+ */
+async function acceptImport(appId: string): Promise<void> {
+  const { mainPath, branchPath } = buildAppLayoutForBranchOps(appId);
+  if (existsSync(mainPath) || !readRelease(branchPath)) return;
+  await merge(appId);
+  setActiveAppMode(appId, 'main');
+}
+
+async function merge(appId: string): Promise<void> {
+  await getFileBroker().settle(appId);
+  const layout = buildAppLayoutForBranchOps(appId);
+  const { ok, error } = await executeMerge(layout, buildMergeOpsDeps(appId));
+  if (!ok) throw new BridgeError(500, `E_MERGE_FAILED: ${error?.message ?? 'merge failed'}`);
 }
 
 export function readPackageDescriptor({ kivoPackage }: BridgeRequest['input']): PackageDescriptor {

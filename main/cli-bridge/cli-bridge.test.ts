@@ -10,6 +10,7 @@ import { useInstallFolders } from '../../testing/install-folders.ts';
 import {
   readFiles,
   requestFor,
+  sampleAppId,
   sampleFiles,
   writeFiles,
   zipOf,
@@ -137,4 +138,18 @@ test('an update reaches an app that an older version installed under a short id'
     json: { appId: 'notes' },
   });
   expect(readFiles(resolveAppDir('notes', 'main'))['index.html']).toBe('v1.1.0');
+});
+
+test('the first edit of an imported app can be discarded', async () => {
+  await useInstallFolders();
+  await startBridge();
+  const packageOf = (version: string) => requestFor(zipOf(sampleFiles({ version })));
+  await installService.installArtifact(packageOf('1.0.0'));
+  const { artifactPath, checksum } = packageOf('1.1.0');
+  const input = { kivoPackage: { artifactPath, checksum, installMode: 'branch' as const } };
+  expect(await callBridge('update', { appId: sampleAppId, input })).toMatchObject({ ok: true });
+  const pages = (['main', 'branch'] as const).map(
+    (copy) => readFiles(resolveAppDir(sampleAppId, copy))['index.html'],
+  );
+  expect(pages).toEqual(['v1.0.0', 'v1.1.0']);
 });

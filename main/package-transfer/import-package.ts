@@ -28,6 +28,7 @@ import {
   peekManifestJson,
   unpackKivo,
 } from '../../contracts/package/zip/unpack.ts';
+import { originalName } from '../../contracts/publish/install-decision.ts';
 import { isRecord, isText, parseRecord, recordsOf } from '../../contracts/records.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import { mergeReplacesOwnWork } from '../app-branch/freshness.ts';
@@ -260,7 +261,11 @@ async function readV2Package(
   return { ok: false, code: 'E_VALIDATION', error: 'input is not a v2 .kivo package' };
 }
 
-function previewOf({ id, name, version }: Manifest): ManifestPreview {
+function previewOf(manifest: Manifest): ManifestPreview {
+  const { id, version } = manifest;
+  const { dna_id } = lineageOf(manifest);
+  const name =
+    isText(manifest.name) && dna_id ? originalName(manifest.name, dna_id) : manifest.name;
   const fields = Object.entries({ id, name, version });
   return Object.fromEntries(fields.filter(([, value]) => typeof value === 'string'));
 }
