@@ -20,6 +20,7 @@ import { processesByApp } from '../host-process/open-apps.ts';
 import { acquireDebugger } from '../page-debugger/attachment.ts';
 import { installClock } from './page/clock.ts';
 import { createControls } from './page/controls.ts';
+import { createHover } from './page/hover.ts';
 import { createKit, type JourneyKit } from './page/kit.ts';
 import { createReader } from './page/reader.ts';
 import { createUndoNotes } from './page/undo-notes.ts';
@@ -73,7 +74,7 @@ export class JourneyPage {
     const source = `if (window === top && origin !== 'null') {
       const clock = ${callSource(installClock, KIT, { now, random })};
       const reader = (${createReader})(clock);
-      const controls = (${createControls})(reader);
+      const controls = (${createControls})(reader, (${createHover})(reader));
       const undoNotes = (${createUndoNotes})(reader);
       window.${KIT} = (${createKit})(clock, reader, controls, undoNotes, ${JSON.stringify(net)});
     }`;

@@ -20,6 +20,8 @@ const html = `<!doctype html><h1>Kitchen</h1>
 <button id="rename">Rename</button> <button id="copy">Copy</button> <button id="save">Save</button>
 <button id="open">Open list</button> <input type="file" id="file" hidden> <button id="browse">Browse</button>
 <div id="bin">Bin</div> <label>Guests <input id="guests" type="number"></label>
+<style>#wall button { opacity: 0; transition: opacity 1s } #wall:hover button { opacity: 1 }</style>
+<p id="wall">Wall <button id="paint">Paint</button></p>
 <button id="ring">Ring</button> <button id="speak">Speak</button>
 <dialog><form method="dialog"><button value="yes">Yes</button></form></dialog> <button id="clear">Clear</button>
 <script>
@@ -84,6 +86,7 @@ const html = `<!doctype html><h1>Kitchen</h1>
   $('file').onchange = async ({ target }) => tell('Read ' + (await target.files[0].text()));
   $('bin').ondragover = (event) => event.preventDefault();
   $('bin').ondrop = () => tell('Binned');
+  $('paint').onclick = () => tell('Painted');
   $('ring').onclick = () => new Audio('data:audio/wav,').play().catch(() => {});
   $('speak').onclick = () => speechSynthesis.speak(Object.assign(new SpeechSynthesisUtterance('Tea'), { onend: () => tell('Spoken') }));
   $('guests').onchange = ({ target }) => tell('Table for ' + target.value);
@@ -137,6 +140,8 @@ test('a journey does all that a user can do, and sees what it leads to', async (
         ['effect', 'saved list.txt: Milk…Pears!'],
         ['drag', 'Milk', 'Bin'],
         ['sees', 'Binned'],
+        ['press', 'Paint', 'Wall'],
+        ['sees', 'Painted'],
         ['fill', 'Guests', '4'],
         ['sees', '/\\p{L}+ for 4/u'],
         ['press', 'Clear'],
