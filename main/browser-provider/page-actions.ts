@@ -3,6 +3,7 @@ import { callSource } from '@kivostrell/desktop-runtime';
 import type { BrowserOperations } from '@kivostrell/kivoagent';
 import { describeKeyPress } from '../debug/simulate/keys.ts';
 import { imitateKey } from '../debug/simulate/scripted-input.ts';
+import { zoomByKey } from '../shell-window/shell-zoom.ts';
 import { withWriteInputLock } from './input-lock.ts';
 import { clamp } from './limits.ts';
 import { isDocumentGone, type PageDriver, PRESSES, poll, REFS } from './page-driver.ts';
@@ -99,6 +100,8 @@ export async function keyboard(driver: PageDriver, options: Options<'keyboard'>)
     return write(driver, 'keyboard', script, { text });
   }
   const keyPress = describeKeyPress(key ?? '', modifiers);
+  const zoomPercent = zoomByKey(keyPress);
+  if (zoomPercent) return { ok: true, key, modifiers, zoomPercent };
   const isTyped = keyPress.text?.length === 1 && keyPress.key !== 'Enter';
   const press = await driver.run<Press>(
     `(${describeFocus})(${PRESSES}, ${JSON.stringify(keyPress.key)}, ${isTyped})`,

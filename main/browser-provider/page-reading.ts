@@ -29,7 +29,7 @@ export async function evaluate({ run }: PageDriver, code: string): Promise<strin
 }
 
 const ONLY_READS =
-  'PERMISSION_DENIED: once you have read a page, your scripts may only read, and not wait for anything. To change the page, use browser_click, browser_fill, browser_select and browser_keyboard.';
+  'PERMISSION_DENIED: once you have read a page, your scripts may only read, and not wait for anything. To change the page, use browser_click, browser_fill, browser_select and browser_keyboard, whose Control and + make it larger.';
 
 /** Runs a script that only reads the page. The browser stops any other before it has done something. */
 export async function readByScript({ run }: PageDriver, code: string): Promise<string> {

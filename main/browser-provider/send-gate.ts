@@ -50,6 +50,8 @@ export class SendGate {
   /** Hosts that the run has come to, and whether they could know the user before. */
   readonly #knowsUser = new Map<string, Promise<boolean>>();
   readonly #openQuestions = new Set<Promise<boolean>>();
+  /** A press can send several things. One answer holds for all of them. */
+  readonly #answers = new WeakMap<Press, Promise<boolean>>();
   #latest: { press: Press; pressedAt: number } | undefined;
   #refusal: Error | undefined;
 
@@ -89,7 +91,7 @@ export class SendGate {
 
   async assertMayPress(tab: Tab, press: Press): Promise<void> {
     if (press.kind !== 'submit' || !this.#carries(tab.url, press)) return;
-    if (!(await this.#askToSend(tab, tab.url, press.entered))) throw refusalOf(tab.url);
+    if (!(await this.#askAbout(press, tab))) throw refusalOf(tab.url);
   }
 
   /**
@@ -145,11 +147,14 @@ export class SendGate {
   async #mayAct(tab: Tab, url: string, press: Press | undefined): Promise<boolean> {
     if (!press || !this.#known.has()) return true;
     if (press.entered && press.isOfFields) {
-      return !this.#carries(tab.url, press) || this.#askToSend(tab, tab.url, press.entered);
+      return !this.#carries(tab.url, press) || this.#askAbout(press, tab);
     }
     // A page can identify the user to another host of its site without a cookie.
     const identifiedAt = siteOf(url) === siteOf(tab.url) ? tab.url : url;
-    return !(await this.#isOfUser(tab, identifiedAt)) || this.#askToPress(tab, press);
+    if (!(await this.#isOfUser(tab, identifiedAt))) return true;
+    const { label } = press;
+    const isOwn = /[\p{L}\p{N}]/u.test(label) && !this.#known.carries(label, hostOf(tab.url));
+    return isOwn || this.#askAbout(press, tab);
   }
 
   #carries(url: string, { entered, opensAddress }: Press): boolean {
@@ -176,12 +181,20 @@ export class SendGate {
     return isAllowed;
   }
 
-  async #askToPress(tab: Tab, { label, contents }: Press): Promise<boolean> {
+  #askAbout(press: Press, tab: Tab): Promise<boolean> {
+    const answer = this.#answers.get(press) ?? this.#askToPress(tab, press);
+    this.#answers.set(press, answer);
+    return answer;
+  }
+
+  async #askToPress(tab: Tab, press: Press): Promise<boolean> {
     const { url } = tab;
-    const hasWords = /[\p{L}\p{N}]/u.test(label);
-    if (hasWords && !this.#known.carries(label, hostOf(url))) return true;
-    const isAllowed = await this.#ask(tab, url, label ? 'press' : 'pressUnnamed', contents, label);
-    if (isAllowed) this.#known.allow(label, hostOf(url));
+    const { label, entered, contents, isOfFields } = press;
+    if (isOfFields && entered) return this.#askToSend(tab, url, entered);
+    // Nobody knows whether what was entered goes along.
+    const shown = contents || entered;
+    const isAllowed = await this.#ask(tab, url, label ? 'press' : 'pressUnnamed', shown, label);
+    if (isAllowed) this.#known.allow(`${label}\n${entered}`, hostOf(url));
     return isAllowed;
   }
 

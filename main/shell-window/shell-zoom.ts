@@ -3,6 +3,7 @@ import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
 import type { Pushes } from '../../contracts/ipc/index.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { getMainWindow } from '../core/main-window.ts';
+import type { KeyPress } from '../debug/simulate/keys.ts';
 import { shellWindowPorts } from './ports.ts';
 
 const ZOOM_MIN = -3;
@@ -25,6 +26,16 @@ export function zoomBy(step: number): void {
 export function resetZoom(): void {
   const window = zoomTarget();
   if (window) zoomTo(window, 0);
+}
+
+/** For a key that only scripts hear of, and not the menu. Returns the new zoom in percent, if it has one. */
+export function zoomByKey({ key, modifiers }: KeyPress): number | undefined {
+  const isWithControl = [2, 4].includes(modifiers & ~8);
+  const step = { '+': ZOOM_STEP, '=': ZOOM_STEP, '-': -ZOOM_STEP, '0': 0 }[key];
+  if (!isWithControl || step === undefined) return undefined;
+  if (step) zoomBy(step);
+  else resetZoom();
+  return Math.round((zoomTarget()?.page.zoomFactor ?? 1) * 100);
 }
 
 function zoomTarget(): DesktopWindow | undefined {
