@@ -25,8 +25,8 @@ export const branchTexts = defineTexts({
     zh: '现在显示的应用还不包含最新的改动。打开修改面板可以试用，满意就合并。',
   },
   changeIsApart: {
-    en: 'The app doesn’t have this change yet. It waits to be merged, together with any earlier ones.',
-    zh: '应用中还没有这项改动。它与之前未合并的改动一起等待合并。',
+    en: 'The app doesn’t have its latest changes yet. They wait to be merged.',
+    zh: '应用中还没有最近的改动，它们正等待合并。',
   },
   changeShownHint: {
     en: 'You see the app with its latest change, which has not been merged. Open the editor to merge it or to discard it.',

@@ -115,15 +115,16 @@ test.for([
   await expectVersion(name, 'SECOND');
 });
 
-const waits =
-  'The app doesn’t have this change yet. It waits to be merged, together with any earlier ones.';
-
-test('an edit in the main chat leaves a change waiting that the user has not merged', async () => {
+test('an edit in the main chat leaves a change waiting that the user has not merged, until they do', async () => {
   const branch = join(desktop.userData, 'apps', idOf('Plain'), 'branch');
   writeFileSync(join(branch, 'undecided.js'), '');
   await retitle('Plain', 'THIRD');
-  await seeCard('Plain', waits);
+  await seeCard('Plain', 'The app doesn’t have its latest changes yet. They wait to be merged.');
   await expectVersion('Plain', 'SECOND');
+  await openChat();
+  await chat().getByRole('button', { name: 'Merge', exact: true }).click();
+  await desktop.shell.getByRole('dialog').getByRole('button', { name: 'Merge' }).click();
+  await expectVersion('Plain', 'THIRD');
 });
 
 test('what a crash interrupts waits for the next message of its conversation', async () => {

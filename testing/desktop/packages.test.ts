@@ -19,8 +19,9 @@ afterAll(() => desktop?.close());
 
 const button = (name: string) => desktop.shell.getByRole('button', { name, exact: true });
 const containerOf = (appId: string) => join(desktop.userData, 'apps', appId);
-const shownPage = async () =>
-  (await findAppPage(desktop, sampleAppId)).locator('body').innerText({ timeout: 1_000 });
+const shownPageOf = (appId: string) => async () =>
+  (await findAppPage(desktop, appId)).locator('body').innerText({ timeout: 1_000 });
+const shownPage = shownPageOf(sampleAppId);
 
 async function pickFile(buffer: Buffer): Promise<void> {
   const file = { name: 'app.kivo', mimeType: 'application/zip', buffer };
@@ -169,6 +170,22 @@ test('an import asks before it takes the place of another app or of changes', as
   await replace();
   await answer('Replace');
   await expect.poll(() => readFileSync(page, 'utf8')).toBe('v2.0.0');
+
+  writeFileSync(page, 'merged by me');
+  expect(await shell.evaluate(`desktopAPI.appBranch.mergeBranch('${id}')`)).toMatchObject({
+    ok: true,
+  });
+  const stable = join(containerOf(id), 'main/index.html');
+  for (const [version, choice, kept] of [
+    ['3.0.0', 'Keep my version', 'merged by me'],
+    ['4.0.0', 'Merge', 'v4.0.0'],
+  ] as const) {
+    await install(packageBy('me', version));
+    await frame.getByText('It takes the place of your own changes in Main').waitFor();
+    expect(readFileSync(stable, 'utf8')).toBe('merged by me');
+    await answer(choice);
+    await expect.poll(shownPageOf(id)).toBe(kept);
+  }
 });
 
 test('an app whose page is not called index.html is shown, and can be deleted', async () => {
