@@ -122,13 +122,14 @@ test('a request that has read a page asks before it changes an app that the user
       writeAppFile: async () => ({ newAppRev: 2, bytesWritten: 1 }),
     },
   } as unknown as Partial<EngineOptions>);
+  let answer = true;
   const ask = async (text: string, ...next: typeof calls) => {
     calls = next;
     const titles: string[] = [];
     for await (const event of home?.start(text, { appId: 'main-chat', op: 'chat' }) ?? []) {
       if (event.type !== 'confirm_request') continue;
       titles.push(event.title);
-      home?.engine.confirmAction(event.toolUseId, true);
+      home?.engine.confirmAction(event.toolUseId, answer);
     }
     return titles;
   };
@@ -139,9 +140,11 @@ test('a request that has read a page asks before it changes an app that the user
   const manifest = write('app.rain/manifest.json', online);
 
   expect(await ask('Tidy up', empty, write('app.notes/a.js')), 'nothing read').toEqual([]);
-  expect(await ask('Read it', page, empty, write('app.notes/a.js'), empty)).toEqual([
-    'Let the agent change “Notes”?',
-  ]);
+  for (answer of [false, true]) {
+    expect(await ask('Read it', page, empty, write('app.notes/a.js'), empty)).toEqual([
+      'Let the agent change “Notes”?',
+    ]);
+  }
   expect(await ask('Make an app like this page', page, manifest, write('app.rain/a.js'))).toEqual(
     [],
   );

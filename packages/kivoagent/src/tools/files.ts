@@ -37,7 +37,12 @@ async function open(path: string, call: ToolCall): Promise<Place | Parked | Tool
 async function access(path: string, call: ToolCall): Promise<Place | Parked | ToolOutput> {
   const place = await locate(path, call);
   const target = place.absolutePath;
-  if (!isReallyWithin(call.request.appDir, target) && !(await mayLeaveFolder(call, target))) {
+  const purpose = inLocale(
+    call.request,
+    `It wants something of yours, which can then end up in that chat: ${target}`,
+    `它想使用你的以下内容，这些内容之后可能出现在该会话中：${target}`,
+  );
+  if (!isReallyWithin(call.request.appDir, target) && !(await mayLeaveFolder(call, purpose))) {
     return failed(notAllowed);
   }
   if (mayRead(place, call) || call.isGranted('read_path', target)) return place;

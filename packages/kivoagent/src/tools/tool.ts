@@ -44,12 +44,14 @@ export interface ToolRun {
   /** Whether it is a file that a chat has made in its folder, in another conversation with texts by others. */
   isLedWork(path: string): boolean;
   startedAt: number;
-  /** What the user has decided on commands of this run. */
+  /** What the user has decided on commands of this run, and on its other changes. */
   commands: {
     allowedWrites: OutsideWrite[];
     hasRefused: boolean;
     /** Whether the run may use programs after it has read texts by others. */
     mayRunPrograms?: boolean;
+    /** Apps that it may not change. */
+    refusedApps?: string[];
   };
 }
 
