@@ -29,7 +29,7 @@ export interface ShellWindowCalls {
   'kivostrell:zoom-init': (level: number) => boolean;
   'get-system-theme': () => 'dark' | 'light';
   /** Whether the user has pressed a key in any page within this time. */
-  'user-typing:within': (ms: number) => boolean;
+  'user-writing:within': (ms: number) => boolean;
   /** Whether a dialog that the page opens now answers the user's last click, and may take the keyboard. */
   'question:is-asked': () => boolean;
   'runtime-instance:get': () => RuntimeInstancePayload;
@@ -69,7 +69,7 @@ export const shellWindowApi = {
   mainChatIframePreload: value('mainChatIframePreload'),
   getSystemTheme: call('get-system-theme'),
   onThemeChanged: on('theme-changed'),
-  hasUserTyped: call('user-typing:within'),
+  isUserWriting: call('user-writing:within'),
   isDialogAsked: call('question:is-asked'),
   setQuestionWaiting: send('question:waiting'),
   enterQuestion: send('question:entered'),

@@ -14,7 +14,7 @@ export function registerShellIPC(): void {
   followQuestions();
   handleOrReject('kivostrell:zoom-init', initializeZoom);
   handleOrReject('get-system-theme', () => getDesktop().systemTheme);
-  handleOrReject('user-typing:within', (ms) => performance.now() - getDesktop().typing.lastAt < ms);
+  handleOrReject('user-writing:within', (ms) => getDesktop().typing.isWriting(ms));
   handleOrReject('runtime-instance:get', () => runtimeInstancePayload(getUserDataDir()));
   receive('kivostrell:set-window-theme', (_page, mode) => setWindowTheme(mode));
   receive('kivostrell:quit', () => void getDesktop().quit());

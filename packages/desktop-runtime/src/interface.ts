@@ -755,6 +755,11 @@ export interface Typing {
   /** The page that got it. */
   readonly page: Page | undefined;
   /**
+   * Whether the user has typed within this time and is likely to go on: it was just now, or the keyboard
+   * is still in an unfinished text.
+   */
+  isWriting(withinMs: number): boolean;
+  /**
    * Whether a dialog of this page answers what the user did last, a click or shortcut there. Only such a
    * dialog may take the keyboard. One question for each dialog: an act has one answer.
    */

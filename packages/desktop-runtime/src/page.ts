@@ -675,6 +675,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       // What is typed by a program is no sign of the user.
       if (kind === 'pointer-down' || this.#syntheticInputs === 0) this.emit(kind, detail);
     } else if (kind === 'act') this.#host.typing.noteAct(this);
+    else if (kind === 'text') this.#host.typing.noteText(frame, detail);
     else if (kind === 'accelerator') {
       const shortcut = this.#keys.findShortcut(detail);
       if (shortcut) shortcut.run();

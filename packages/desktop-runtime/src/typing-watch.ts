@@ -1,7 +1,10 @@
-import type { KeyInput, Page, Typing } from './interface.ts';
+import type { Frame, KeyInput, Page, Typing } from './interface.ts';
 
 /** The browser, too, lets a page open a file dialog for so long after a click. */
 const ACT_LASTS_MS = 5000;
+
+/** How long a user may think between two texts. Whoever has just used a terminal typed here earlier. */
+const WRITING_PAUSE_MS = 10_000;
 
 /**
  * Knows what the user did last, in whichever page: typed, or gave a command by a click or shortcut. Only
@@ -11,6 +14,8 @@ export class TypingWatch implements Typing {
   lastAt = Number.NEGATIVE_INFINITY;
   page: Page | undefined;
   #act: { page: Page; at: number } | undefined;
+  /** Has the keyboard, in a field that isn't empty. */
+  #textFrame: Frame | undefined;
 
   noteKey(page: Page, { type, key, control, alt, meta }: KeyInput): void {
     if (type === 'keyUp') return;
@@ -29,6 +34,16 @@ export class TypingWatch implements Typing {
 
   noteAct(page: Page): void {
     this.#act = { page, at: performance.now() };
+  }
+
+  noteText(frame: Frame, isInText: boolean): void {
+    if (isInText) this.#textFrame = frame;
+    else if (frame === this.#textFrame) this.#textFrame = undefined;
+  }
+
+  isWriting(withinMs: number): boolean {
+    const pausedMs = performance.now() - this.lastAt;
+    return pausedMs < withinMs && (pausedMs < WRITING_PAUSE_MS || !!this.#textFrame?.isAlive());
   }
 
   takeAct(page: Page | undefined): boolean {

@@ -13,6 +13,7 @@ export type FrameNotice =
   | { kind: 'key'; detail: KeyInput }
   | { kind: 'pointer-down'; detail: undefined }
   | { kind: 'act'; detail: undefined }
+  | { kind: 'text'; detail: boolean }
   | { kind: 'accelerator'; detail: number }
   | { kind: 'context-menu'; detail: ContextMenuRequest }
   | { kind: 'program-link'; detail: string }

@@ -39,6 +39,14 @@ export function watchPage(
     if (event.isTrusted) notice(isText ? 'pointer-down' : 'act', undefined);
   };
   addEventListener('click', reportAct, { capture: true, passive: true });
+  // Whoever stops in the middle of a text goes on in it. One that is sent leaves its field by then.
+  let pause: ReturnType<typeof setTimeout> | undefined;
+  const awaitPause = () => {
+    clearTimeout(pause);
+    pause = setTimeout(() => notice('text', document.hasFocus() && isInText()), 3000);
+  };
+  for (const type of ['keydown', 'focus', 'blur'])
+    addEventListener(type, awaitPause, { capture: true, passive: true });
   // The page may show its own menu.
   const ask = (event: MouseEvent) => {
     if (event.defaultPrevented) return;
@@ -51,6 +59,13 @@ export function watchPage(
     watchLanguage();
   } else keepFocus();
   return setKeyRules;
+
+  function isInText(): boolean {
+    let element = document.activeElement as HTMLInputElement | null;
+    while (element?.shadowRoot) element = element.shadowRoot.activeElement as HTMLInputElement;
+    if (element?.matches(fields)) return element.value.trim() !== '';
+    return element?.isContentEditable === true && element.textContent.trim() !== '';
+  }
 
   function describe(event: MouseEvent) {
     const target = event.composedPath()[0] as Element;
