@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 /** Modules that need the file system or a database; pages never import them. */
 const nodeOnly = [
   'contracts/review/check-app.ts',
+  'contracts/journeys/check-file.ts',
   'contracts/authoring/{port-file,server-folders,server-identity}.ts',
   'contracts/package/{attachments,describe-files,read-app-folder}.ts',
   'contracts/static-checks/{find-bugs,read-code,sql-errors}.ts',

@@ -24,6 +24,11 @@ test('a journey that is malformed or could not fail is refused with what it has 
     expect(() => parse(...steps), JSON.stringify(steps)).toThrow(/^JOURNEYS_INVALID: /);
     expect(() => parse(...steps), JSON.stringify(steps)).toThrow(reason);
   }
+  expect(parse(['draw', 'Sheet', [['20%', 50]]], ['sees', 'Tea'])[0]?.steps[0]).toEqual([
+    'draw',
+    'Sheet',
+    [[20, 50]],
+  ]);
   // Nobody presses anything in a countdown.
   expect(parse(['later', '1d'], ['sees', '8 days'])).toHaveLength(1);
   expect(() => parseJourneys('[')).toThrow(/^JOURNEYS_INVALID: not valid JSON/);

@@ -16,7 +16,11 @@ const text = z
   .refine(isSoundPattern);
 /** May be empty, to clear a field. */
 const value = z.union([z.string(), z.number()]).transform(String);
-const point = z.tuple([z.number().min(0).max(100), z.number().min(0).max(100)]);
+const percent = z
+  .union([z.number(), z.string().regex(/^[\d.]+%$/)])
+  .transform((given) => Number.parseFloat(String(given)))
+  .refine((share) => share >= 0 && share <= 100);
+const point = z.tuple([percent, percent]);
 const manyOf = <Schema extends z.ZodType>(one: Schema) => z.union([one, z.array(one).min(1)]);
 const form = <Schema extends z.ZodType>(args: string, schema: Schema) => ({ args, schema });
 

@@ -42,9 +42,13 @@ test('an app written as the guide says is a valid package, and a mistake in it i
   };
   await mkdir(join(folder, 'icons'));
   for (const [path, text] of Object.entries(files)) await writeFile(join(folder, path), text);
-  expect(await findAppErrors(folder)).toEqual([]);
+  expect(findAppErrors(folder)).toEqual([]);
+  await writeFile(join(folder, 'journeys.json'), '[{"goal": "tea", "steps": [["tap", "Add"]]}]');
   await writeFile(join(folder, 'manifest.json'), manifest.replace('"index.html"', '"start.html"'));
-  expect(await findAppErrors(folder)).toEqual([expect.stringContaining('start.html')]);
+  expect(findAppErrors(folder)).toEqual([
+    expect.stringContaining('start.html'),
+    expect.stringMatching(/^journeys.json: .*\["tap","Add"\] has to begin with/),
+  ]);
 });
 
 test('everything the texts refer to exists, and the create rules refer to nothing else', () => {

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { findJourneyErrors } from '../../contracts/journeys/check-file.ts';
 import { isText } from '../../contracts/records.ts';
 import { isBlocking, validateApp } from '../../contracts/review/check-app.ts';
 import { readServedManifest } from '../app-content/served-folder.ts';
@@ -12,7 +13,9 @@ export function checkAppFolder(folder: string) {
 }
 
 /** For the agent, so that it can fix them before it delivers. */
-export const findAppErrors = (folder: string): string[] =>
-  checkAppFolder(folder)
+export const findAppErrors = (folder: string): string[] => [
+  ...checkAppFolder(folder)
     .filter(isBlocking)
-    .map(({ message }) => message);
+    .map(({ message }) => message),
+  ...findJourneyErrors(folder),
+];

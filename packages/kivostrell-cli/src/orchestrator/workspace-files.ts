@@ -1,9 +1,7 @@
 // What the workspace holds, what the agent changed in it, and what is broken.
-import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { findSyntaxErrors } from '@kivostrell/kivoagent/files/syntax-errors';
-import { JOURNEYS_FILE, parseJourneys } from '../../../../contracts/journeys/journeys.ts';
-import { messageOf } from '../../../../contracts/message-of.ts';
+import { findJourneyErrors } from '../../../../contracts/journeys/check-file.ts';
+import { JOURNEYS_FILE } from '../../../../contracts/journeys/journeys.ts';
 import { isBlocking, validateApp } from '../../../../contracts/review/check-app.ts';
 import { type FileHashes, hashFiles } from '../workflow/file-hashes.ts';
 
@@ -22,16 +20,6 @@ export async function findProblems(dir: string, changed: string[]): Promise<stri
   return [
     ...errors.filter(isOwn),
     ...findings.map(({ message }) => message),
-    ...(changed.includes(JOURNEYS_FILE) ? await findJourneyProblems(dir) : []),
+    ...(changed.includes(JOURNEYS_FILE) ? findJourneyErrors(dir) : []),
   ];
-}
-
-async function findJourneyProblems(dir: string): Promise<string[]> {
-  const text = await readFile(join(dir, JOURNEYS_FILE), 'utf8').catch(() => undefined);
-  try {
-    if (text !== undefined) parseJourneys(text);
-    return [];
-  } catch (error) {
-    return [`${JOURNEYS_FILE}: ${messageOf(error)}`];
-  }
 }
