@@ -91,6 +91,7 @@ test('the shell reads where people keep their files, and never beyond', async ()
   }
   expect(await call('dialog:read-file', note, true)).toEqual({ ok: true, content: 'w6k=' });
   await call('open-path', outside);
+  expect(await call('open-path', join(desktopFolder, 'gone.txt'))).toBe('NOT_FOUND');
   await call('open-external', 'file:///etc/passwd');
   await call('open-external', 'https://example.com/');
   expect(opened).toEqual(['https://example.com/']);

@@ -1,4 +1,5 @@
 // Opens files and links in the user's own programs, and takes screenshots of the shell page.
+import { existsSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Rectangle } from '@kivostrell/desktop-runtime/interface';
@@ -14,8 +15,11 @@ export function showInFolder(path: string): void {
   if (isAllowedPath(path)) getDesktop().showInFolder(path);
 }
 
+/** Resolves to what went wrong, or to an empty text. */
 export async function openPath(path: string): Promise<string | undefined> {
-  return isAllowedPath(path) ? getDesktop().openPath(path) : undefined;
+  if (!isAllowedPath(path)) return undefined;
+  // Not every system says so.
+  return existsSync(path) ? getDesktop().openPath(path) : 'NOT_FOUND';
 }
 
 export async function openExternal(url: string): Promise<void> {

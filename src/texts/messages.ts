@@ -15,6 +15,10 @@ export const messageTexts = defineTexts({
   showImage: { en: 'Show image from {host}', zh: '显示来自 {host} 的图片' },
   openFile: { en: 'Open file', zh: '打开文件' },
   openShort: { en: 'Open', zh: '打开' },
+  notOpened: {
+    en: 'It could not be opened. Unless it was moved or deleted, it is here: {path}',
+    zh: '无法打开。如果没有被移动或删除，它在这里：{path}',
+  },
   showInFolder: { en: 'Show in folder', zh: '在文件夹中显示' },
   jumpToEnd: { en: 'Jump to the newest message', zh: '跳到最新消息' },
   toolReading: { en: 'Reading {target}', zh: '正在读取 {target}' },
