@@ -90,6 +90,8 @@ export class PageReplacement {
   }
 
   async noteAgent(isWorking: boolean): Promise<void> {
+    // Until then, the new document doesn't know where the user was.
+    if (isWorking) await waitForAnswer(this.#idle.promise, MAX_PHASE_MS);
     await waitForAnswer(this.#call(`noteAgent(${isWorking})`));
   }
 
