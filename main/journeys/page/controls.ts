@@ -135,9 +135,8 @@ export function createControls(
     const modal = topModal();
     hover.moveTo();
     const all = findAll(selectors[kind], modal);
-    const shown = all.filter(visiblePartOf);
-    const revealed = hover.reveal(all.filter((one) => !shown.includes(one)));
-    const usable = [...shown, ...revealed];
+    const revealed = hover.reveal(all.filter((one) => !visiblePartOf(one)));
+    const usable = [...all.filter(visiblePartOf), ...revealed];
     let found = bestOf(usable, (one) =>
       Math.max(0, ...namesOf(one).map((name) => rankName(name, wanted))),
     );
