@@ -53,7 +53,7 @@ export const journeyActions: Actions = {
     await page.until(async () => {
       const target = await page.do('reach', 'part', to);
       // Last, because the way to the target may scroll the page.
-      await page.click(dragPath(await page.do('reach', 'part', what), target));
+      await page.click(dragPath(await page.do('reach', 'dragged', what), target));
     });
   },
   async file(page, [label, name, text]) {

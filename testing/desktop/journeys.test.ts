@@ -19,7 +19,7 @@ const html = `<!doctype html><h1>Kitchen</h1>
 <div style="position: relative"><div style="position: absolute; inset: 0; background: #000"></div><span style="position: relative; color: #fff">white on black</span></div>
 <button id="rename">Rename</button> <button id="copy">Copy</button> <button id="save">Save</button>
 <button id="open">Open list</button> <input type="file" id="file" hidden> <button id="browse">Browse</button>
-<div id="bin">Bin</div> <label>Guests <input id="guests" type="number"></label>
+<p>Spoon</p> <p draggable="true">Spoon</p> <div id="bin">Bin</div> <label>Guests <input id="guests" type="number"></label>
 <style>#wall button { opacity: 0; transition: opacity 1s } #wall:hover button { opacity: 1 }</style>
 <p id="wall">Wall <button id="paint">Paint</button></p>
 <button id="ring">Ring</button> <button id="speak">Speak</button>
@@ -85,7 +85,8 @@ const html = `<!doctype html><h1>Kitchen</h1>
   $('browse').onclick = () => $('file').click();
   $('file').onchange = async ({ target }) => tell('Read ' + (await target.files[0].text()));
   $('bin').ondragover = (event) => event.preventDefault();
-  $('bin').ondrop = () => tell('Binned');
+  let binned = 0;
+  $('bin').ondrop = () => tell('Binned ' + ++binned);
   $('paint').onclick = () => tell('Painted');
   $('ring').onclick = () => new Audio('data:audio/wav,').play().catch(() => {});
   $('speak').onclick = () => speechSynthesis.speak(Object.assign(new SpeechSynthesisUtterance('Tea'), { onend: () => tell('Spoken') }));
@@ -139,7 +140,8 @@ test('a journey does all that a user can do, and sees what it leads to', async (
         ['press', 'Save'],
         ['effect', 'saved list.txt: Milk…Pears!'],
         ['drag', 'Milk', 'Bin'],
-        ['sees', 'Binned'],
+        ['drag', 'Spoon', 'Bin'],
+        ['sees', 'Binned 2'],
         ['press', 'Paint', 'Wall'],
         ['sees', 'Painted'],
         ['fill', 'Guests', '4'],
