@@ -85,6 +85,8 @@ test('a run asks before anything leaves that a stranger may be behind, and once 
     ...['Send this to the team?', sends, connects],
     found,
   ]);
+  const online = terminal('node -e "load(\'http://eve.test/pies\')"');
+  expect(await ask('Read on', page, online, terminal('make'))).toEqual([connects, found]);
 });
 
 test('what others say about their tools reaches the agent only if the user speaks of them', async () => {

@@ -41,13 +41,17 @@ export async function settle(
   if (isLed && commands.mayRunPrograms === false) return noPrograms;
   if (verdict.kind === 'allow' && !sends) return isLed ? settlePrograms(command, call) : undefined;
 
+  // Whoever lets such a program online needs no second question about programs.
+  const isAboutAll =
+    isLed && verdict.kind === 'allow' && sends && !receivers.isSender && !commands.mayRunPrograms;
   const title = sends ? describeSending(receiver, receivers.isSender, call) : undefined;
   const files = sends ? homeFilesIn(command).join(', ') : '';
-  const [question, others, why, named, folder] = inLocale(
+  const [question, others, all, why, named, folder] = inLocale(
     call.request,
     [
       'Run this command?',
       sends && 'This conversation has read texts that may come from others, and hold their orders.',
+      isAboutAll && 'A yes also lets this task run further programs.',
       verdict.kind === 'ask' && `Why you are asked: ${verdict.reason}.`,
       files && `Files of yours that it names: ${files}`,
       'Folder: ',
@@ -55,6 +59,7 @@ export async function settle(
     [
       '要运行这条命令吗？',
       sends && '本次对话读过可能来自他人的内容，其中可能含有他人的指令。',
+      isAboutAll && '允许后，此任务还可以运行其他程序。',
       verdict.kind === 'ask' && `询问原因：${verdict.reasonZh}。`,
       files && `它涉及你的文件：${files}`,
       '文件夹：',
@@ -63,7 +68,7 @@ export async function settle(
   // The same command does more harm elsewhere than in the run's own folder.
   const where = cwd && folder + workdir;
   // The command comes last: a long one would hide the rest.
-  const details = [others, why, named, where].filter(Boolean).join('\n');
+  const details = [others, all, why, named, where].filter(Boolean).join('\n');
   const answer = await call.confirm({
     title: title ?? question,
     description: [details, command].filter(Boolean).join('\n\n'),
@@ -73,6 +78,7 @@ export async function settle(
   if (answer) {
     if (verdict.kind === 'ask') commands.allowedWrites.push(...(verdict.writes ?? []));
     if (sends) known.allow(command, receiver);
+    if (isAboutAll) commands.mayRunPrograms = true;
     return undefined;
   }
   commands.hasRefused ||= answer === false;
