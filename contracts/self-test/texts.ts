@@ -5,8 +5,8 @@ import type { Finding } from './report.ts';
 
 const finding = defineTexts({
   hung: {
-    en: 'The page stopped responding and may be in an endless loop',
-    zh: '页面没有响应，可能陷入了死循环',
+    en: 'The page did not respond in time. It may be in an endless loop, or the computer was busy',
+    zh: '页面没有及时响应，可能陷入了死循环，也可能是电脑当时太忙',
   },
   thrown: { en: 'The page threw an error: {subject}', zh: '页面抛出了错误：{subject}' },
   sql: {

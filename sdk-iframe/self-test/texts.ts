@@ -11,8 +11,8 @@ const failure = defineTexts({
     zh: '无法连接桌面端，自测没有运行（{error}）。',
   },
   hung: {
-    en: 'The page does not respond and may be in an endless loop ({error}).',
-    zh: '页面没有响应，可能陷入了死循环（{error}）。',
+    en: 'The page did not respond in time. It may be in an endless loop, or the computer was busy ({error}).',
+    zh: '页面没有及时响应，可能陷入了死循环，也可能是电脑当时太忙（{error}）。',
   },
   unfinished: {
     en: 'The interaction did not complete ({error})',
