@@ -154,7 +154,7 @@ export const commands: Readonly<Record<string, Command>> = {
   rules: {
     summary: 'Print the rules, design guide and API reference for apps',
     options: {
-      '--calls GROUP': 'only calls for agent, devices, feishu, files, network, office or programs',
+      '--calls GROUP': 'only one group of calls, such as devices; an unknown name lists the groups',
     },
     example: '> RULES.md',
     load: async () => (await guides()).rules,
