@@ -142,10 +142,13 @@ test('a request that has read a page asks before it changes an app that the user
   const manifest = write('app.rain/manifest.json', online);
 
   expect(await ask('Tidy up', empty, write('app.notes/a.js')), 'nothing read').toEqual([]);
-  for (answer of [false, true]) {
-    expect(await ask('Read it', page, empty, write('app.notes/a.js'), empty)).toEqual([
-      'Let the agent change “Notes”?',
-    ]);
+  const remove = tool('delete_file', { path: 'apps/app.notes/a.js' });
+  for (const change of [empty, remove]) {
+    for (answer of [false, true]) {
+      expect(await ask('Read it', page, change, write('app.notes/a.js'), empty)).toEqual([
+        'Let the agent change “Notes”?',
+      ]);
+    }
   }
   expect(await ask('Make an app like this page', page, manifest, write('app.rain/a.js'))).toEqual(
     [],

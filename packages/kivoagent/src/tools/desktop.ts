@@ -40,6 +40,7 @@ export const appDataTools = {
     description: 'Evaluates a JavaScript expression in the page of a running app.',
     phase: 'probing',
     input: z.object({ app_id: appId, expression: z.string().min(1) }),
+    changedApp: ({ app_id }) => app_id,
     run: async ({ app_id, expression }, { host }) =>
       json(await host.appDataProvider?.readAppState?.(app_id, expression)),
   }),
@@ -73,6 +74,7 @@ export const debugTools = [
       steps: z.array(z.record(z.string(), z.unknown())).min(1),
       options,
     }),
+    changedApp: ({ app_id }) => app_id,
     run: async (input, { host }) =>
       json(
         await host.debugProvider?.simulate(input.app_id, {
@@ -119,6 +121,9 @@ export const probeTools = [
       action: z.enum(['interaction-batch', 'query', 'script', 'storage', 'screenshot', 'journeys']),
       request: z.record(z.string(), z.unknown()).default({}).describe('The fields of the action.'),
     }),
+    // The others work on a copy, or only read.
+    changedApp: ({ app_id, action, request }) =>
+      action === 'script' || request.isolationMode === 'persistent' ? app_id : undefined,
     async run({ app_id, action, request }, { host, request: run }) {
       const result = await host.appProbeProvider?.probeApp(app_id, { ...request, action }, run);
       const { base64Png, ...rest } = (result ?? {}) as { base64Png?: string };

@@ -121,6 +121,9 @@ const searchFilesTool = defineTool({
   },
 });
 
+const appOf = async ({ path }: { path: string }, call: ToolCall) =>
+  (await locate(path, call)).app?.appId;
+
 const writeFileTool = defineTool({
   name: 'write_file',
   description: `Writes a file in your folder or an app's, new or not: the whole of it, or with \`append\` a further part. Files elsewhere are written by a command. ${pathRule}`,
@@ -130,6 +133,7 @@ const writeFileTool = defineTool({
     content: z.string(),
     append: z.boolean().default(false).describe('Keeps the file and adds the content at its end.'),
   }),
+  changedApp: appOf,
   run: ({ path, content, append }, call) =>
     change(path, call, async ({ absolutePath }) => {
       if (!append) return content;
@@ -149,6 +153,7 @@ const editFileTool = defineTool({
     new_text: z.string(),
     all: z.boolean().default(false),
   }),
+  changedApp: appOf,
   run: ({ path, old_text, new_text, all }, call) =>
     change(path, call, async (place) => {
       const text = await readForEdit(place.absolutePath, path);
@@ -161,6 +166,7 @@ const deleteFileTool = defineTool({
   description: `Deletes a file. ${pathRule}`,
   phase: 'writing',
   input: z.object({ path: z.string() }),
+  changedApp: appOf,
   async run({ path }, call) {
     const place = await writable(path, call);
     if ('content' in place) return place;

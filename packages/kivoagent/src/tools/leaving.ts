@@ -2,8 +2,15 @@
 // The question shows the text and who gets it.
 import type { OutgoingMessage } from '../interface.ts';
 import { readable } from '../run/known-text.ts';
-import { locate, mainChatId } from './places.ts';
-import { failed, inLocale, shorten, type ToolCall, type ToolOutput } from './tool.ts';
+import { mainChatId } from './places.ts';
+import {
+  type EngineTool,
+  failed,
+  inLocale,
+  shorten,
+  type ToolCall,
+  type ToolOutput,
+} from './tool.ts';
 
 /** Returns the refusal, if there is one. */
 export async function askToSend(
@@ -92,12 +99,12 @@ const isLed = ({ known }: ToolCall) => known.hasNew('outside') || known.hasNew('
  * unless the user speaks of it.
  */
 export async function askToUseApp(
-  tool: string,
+  tool: EngineTool,
   input: unknown,
   call: ToolCall,
 ): Promise<ToolOutput | undefined> {
   const { known, host, request, commands } = call;
-  const appId = isLed(call) ? await findChangedApp(tool, input, call) : undefined;
+  const appId = isLed(call) ? await tool.changedApp?.(input, call) : undefined;
   if (!appId || appId === request.appId || !known.carries(appId, appId)) return undefined;
   const refusal = failed('Not done: the user has not allowed you to change this app.');
   if (commands.refusedApps?.includes(appId)) return refusal;
@@ -124,24 +131,6 @@ export async function askToUseApp(
   }
   known.allow(appId, appId);
   return undefined;
-}
-
-async function findChangedApp(
-  tool: string,
-  input: unknown,
-  call: ToolCall,
-): Promise<string | undefined> {
-  const { path, app_id, action, request } = input as {
-    path?: string;
-    app_id?: string;
-    action?: string;
-    request?: { isolationMode?: string };
-  };
-  if (/^(write|edit|delete)_file$/.test(tool)) return (await locate(path ?? '', call)).app?.appId;
-  // Other probes work on a copy, or only read.
-  const isProbe = action === 'script' || request?.isolationMode === 'persistent';
-  const isChange = tool === 'probe_app' ? isProbe : /^(app_state_read|debug_simulate)$/.test(tool);
-  return isChange ? app_id : undefined;
 }
 
 /**

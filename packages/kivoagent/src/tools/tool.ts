@@ -82,6 +82,8 @@ export interface EngineTool<Call = ToolCall> {
   notesItself?: true;
   /** The app that offers it. */
   appId?: string;
+  /** The app that the call changes, or works on what is saved in it. The user may be asked about it. */
+  changedApp?(input: unknown, call: Call): Promise<string | undefined>;
   run(input: unknown, call: Call): Promise<ToolReply>;
 }
 
@@ -91,6 +93,7 @@ export function defineTool<Input extends z.ZodObject, Call = ToolCall>(tool: {
   input: Input;
   phase: OpPhase;
   wording?: Wording | null;
+  changedApp?(input: z.infer<Input>, call: Call): Promise<string | undefined> | string | undefined;
   run(input: z.infer<Input>, call: Call): Promise<ToolReply> | ToolReply;
 }): EngineTool<Call> {
   const { $schema, ...inputSchema } = z.toJSONSchema(tool.input, {
@@ -104,6 +107,10 @@ export function defineTool<Input extends z.ZodObject, Call = ToolCall>(tool: {
     definition: { name: tool.name, description: tool.description, inputSchema },
     phase: tool.phase,
     ...(tool.wording !== undefined && { wording: tool.wording }),
+    async changedApp(input, call) {
+      const { data } = tool.input.safeParse(input);
+      return data && tool.changedApp?.(data, call);
+    },
     async run(input, call) {
       const checked = tool.input.safeParse(input);
       if (!checked.success) return failed(`Wrong arguments: ${z.prettifyError(checked.error)}`);

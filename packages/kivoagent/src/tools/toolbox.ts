@@ -54,7 +54,7 @@ const supervise = (tool: EngineTool, mayLeave: boolean): EngineTool => ({
       return failed(notAllowed);
     }
     const { name } = tool.definition;
-    const given = (await askToBrowse(name, input, call)) ?? (await askToUseApp(name, input, call));
+    const given = (await askToBrowse(name, input, call)) ?? (await askToUseApp(tool, input, call));
     if (given?.isError) return given;
     const notes = tool.notesItself || notesItself.includes(tool);
     const reply = await Promise.resolve(given ?? tool.run(input, call)).finally(() => {
