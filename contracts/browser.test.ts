@@ -8,7 +8,7 @@ const nodeOnly = [
   'contracts/journeys/check-file.ts',
   'contracts/authoring/{port-file,server-folders,server-identity}.ts',
   'contracts/package/{attachments,describe-files,read-app-folder}.ts',
-  'contracts/static-checks/{find-bugs,read-code,sql-errors}.ts',
+  'contracts/static-checks/{find-bugs,sql-errors}.ts',
   'contracts/package/app-dir-reader.ts',
   'contracts/package/zip/*.ts',
   'contracts/cli-bridge/{client,discovery}.ts',
