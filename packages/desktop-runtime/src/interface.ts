@@ -147,8 +147,6 @@ export interface Desktop extends Listens<ApplicationEvents> {
   readonly systemTheme: 'light' | 'dark';
 
   notify(notification: NotificationOptions): Remove;
-  /** Undefined where the system has no tray. */
-  createTray?(options: TrayOptions): Tray | undefined;
 
   /** Opens an address in the user's own browser. */
   openExternal(url: string): Promise<void>;
@@ -881,18 +879,6 @@ export interface NotificationOptions {
   title: string;
   body?: string;
   onClick?: () => void;
-}
-
-export interface TrayOptions {
-  icon: string;
-  tooltip?: string;
-  menu?: readonly MenuItem[];
-  onClick?: () => void;
-}
-
-export interface Tray {
-  readonly isDestroyed: boolean;
-  destroy(): void;
 }
 
 /** Colours of what the runtime itself draws: title strip, menus, message boxes. */
