@@ -1,5 +1,6 @@
 // Checks the import rules of ARCHITECTURE.md: processes and pages meet only in `contracts`, and the
 // subsystems of one process form no cycles. Dynamic and type-only imports count like any other.
+// Every subsystem has a row in its table.
 import { globSync, readFileSync } from 'node:fs';
 import { posix, sep } from 'node:path';
 
@@ -37,6 +38,7 @@ const problems = [
   ...imports.flatMap(checkFoundation),
   ...sources.flatMap(checkWiring),
   ...findCycles(imports),
+  ...findUnlisted(),
 ];
 if (problems.length > 0) {
   console.error(problems.join('\n'));
@@ -92,6 +94,15 @@ function findCycles(all: Import[]): string[] {
   };
   for (const node of graph.keys()) visit(node, []);
   return cycles;
+}
+
+function findUnlisted(): string[] {
+  const guide = readFileSync('ARCHITECTURE.md', 'utf8');
+  const folders = new Set(sources.map(({ file }) => posix.dirname(file)).map(subsystemOf));
+  return [...folders]
+    .filter((folder) => folder.includes('/') && rootOf(folder) !== 'contracts')
+    .filter((folder) => !guide.includes(`| \`${folder}\` `))
+    .map((folder) => `${folder} has no row in the table under "Layers" in ARCHITECTURE.md`);
 }
 
 function isTest(file: string): boolean {
