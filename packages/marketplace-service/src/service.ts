@@ -32,8 +32,6 @@ export interface ServiceOptions extends Partial<LoginOptions> {
   publicUrl?: string;
   /** App folders to publish at start. */
   seedDir?: string;
-  /** The files under `/market/`. */
-  pageDir?: string;
   /** Tells older desktops to update. */
   compat?: Partial<
     Record<'min_version' | 'recommended_version' | 'message' | 'upgrade_url', string>
@@ -42,7 +40,8 @@ export interface ServiceOptions extends Partial<LoginOptions> {
 
 export const DATABASE_FILE = 'marketplace.sqlite';
 
-const defaultPageDir = fileURLToPath(new URL('../page', import.meta.url));
+/** The files under `/market/`. */
+const pageDir = fileURLToPath(new URL('../page', import.meta.url));
 const pagePolicy =
   "default-src 'self'; img-src 'self' data:; style-src 'self' 'unsafe-inline'; object-src 'none'; base-uri 'none'; frame-ancestors 'none'";
 /** A new release brings its screenshot. */
@@ -91,7 +90,7 @@ export async function startMarketplaceService(options: ServiceOptions) {
 }
 
 function createApp(market: Marketplace, db: Database, options: ServiceOptions): Hono {
-  const { deliverCode = printCode, renderCaptcha, pageDir = defaultPageDir } = options;
+  const { deliverCode = printCode, renderCaptcha } = options;
   const app = new Hono();
 
   app.onError((error, c) => {
