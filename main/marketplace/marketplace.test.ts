@@ -308,11 +308,13 @@ describe('publishing', () => {
     const packed = Object.keys(unzipSync(findPreparedBytes((await prepare('1.0.0')).sha256)));
     expect(packed).toEqual(['manifest.json', 'app.js', 'index.html']);
 
-    writeFiles(main, { 'app.js': `const key = "sk-${'a1B2'.repeat(10)}"` });
-    expect(await call('prepare-package', appId)).toEqual({
-      ok: false,
-      error: 'app.js seems to contain a secret key. Remove it before you publish.',
-    });
+    for (const prefix of ['sk-', 'AIza']) {
+      writeFiles(main, { 'app.js': `const key = "${prefix}${'a1B2'.repeat(9)}"` });
+      expect(await call('prepare-package', appId), prefix).toEqual({
+        ok: false,
+        error: 'app.js seems to contain a secret key. Remove it before you publish.',
+      });
+    }
   });
 
   test('updates continue the family, and a change during the upload stays unpublished', async () => {

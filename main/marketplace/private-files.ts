@@ -1,15 +1,21 @@
 // What must not reach other users. Packing already leaves out hidden files and the app's logs.
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { shippedProviders } from '@kivostrell/model-catalog/shipped';
 import { listPackagedFiles } from '../../contracts/package/attachments.ts';
 import { isAuthoringRecord } from '../../contracts/package/paths.ts';
 
 const privateNames =
   /\.((db|sqlite3?)(-wal|-shm|-journal)?|log|env|key|p12|pfx)$|(^|\/)(secrets?|credentials)\.json$/i;
+/** Many providers use "sk-". */
+const keyPrefixes = [
+  'sk-',
+  ...shippedProviders.flatMap(({ matchers }) => matchers.keyPrefixes ?? []),
+];
 const secretPatterns = [
   /-----BEGIN [A-Z ]*PRIVATE KEY-----(\s|\\n)+[\w+/]{40}/,
   // The look-ahead lets placeholders such as "sk-xxxx…" through.
-  /\bsk-(?=[\w-]{0,200}\d)[\w-]{32,}/,
+  new RegExp(`\\b(?:${keyPrefixes.join('|')})(?=[\\w-]{0,200}\\d)[\\w-]{32,}`),
   /\bgh[pousr]_[A-Za-z0-9]{36}\b/,
 ];
 
