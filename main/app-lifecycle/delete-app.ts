@@ -87,7 +87,7 @@ async function runSteps(steps: readonly DeletionStep[], appId: string): Promise<
   let hasSucceeded = true;
   for (const { name, run } of steps) {
     try {
-      await run?.(appId);
+      await run(appId);
     } catch (error) {
       hasSucceeded = false;
       console.warn(`[app-delete] ${name} failed for ${appId}:`, messageOf(error));

@@ -14,8 +14,7 @@ interface ReloadableAppViews {
 
 export interface DeletionStep {
   name: string;
-  /** Absent in a placeholder row for a subsystem that isn't built yet. */
-  run?: (appId: string) => unknown;
+  run(appId: string): unknown;
 }
 
 export const appLifecyclePorts = definePorts<{
