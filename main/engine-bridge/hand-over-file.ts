@@ -3,25 +3,34 @@
 import { createHash } from 'node:crypto';
 import { constants, mkdirSync } from 'node:fs';
 import { copyFile, readFile, rename } from 'node:fs/promises';
-import { basename } from 'node:path';
+import { basename, extname } from 'node:path';
 import { findUserFolder } from '@kivostrell/node-kit/user-folders';
 import { resolveCollisionFreePath } from '../app-views/downloads.ts';
 
-/** The copies, by conversation and original, and what they held. */
-const handedOver = new Map<string, { path: string; hash: string }>();
+/** For each copy, the conversation that it is from and what it held then. */
+const handedOver = new Map<string, { sessionId: string; hash: string | undefined }>();
 
-/** Returns the path of the copy. It takes the place of an earlier one only while nobody has changed that. */
-export async function handOverFile(filePath: string, sessionId: string): Promise<string> {
-  const key = JSON.stringify([sessionId, filePath]);
-  const earlier = handedOver.get(key);
-  const isUnchanged = earlier && (await hashOf(earlier.path)) === earlier.hash;
-  const path = isUnchanged ? earlier.path : await addCopy(filePath);
-  if (isUnchanged) {
+/**
+ * Returns the path of the copy. Only the agent knows whether a file is a new version of an earlier one: two
+ * letters can have the same name. Such a copy makes way, unless the user has changed it.
+ */
+export async function handOverFile(
+  filePath: string,
+  sessionId: string,
+  earlierCopy = '',
+): Promise<string> {
+  const earlier = handedOver.get(earlierCopy);
+  const isReplaced =
+    earlier?.sessionId === sessionId &&
+    extname(earlierCopy) === extname(filePath) &&
+    (await hashOf(earlierCopy)) === earlier.hash;
+  const path = isReplaced ? earlierCopy : await addCopy(filePath);
+  if (isReplaced) {
     const staged = `${path}.new`;
     await copyFile(filePath, staged);
     await rename(staged, path);
   }
-  handedOver.set(key, { path, hash: (await hashOf(path)) ?? '' });
+  handedOver.set(path, { sessionId, hash: await hashOf(path) });
   return path;
 }
 

@@ -529,10 +529,10 @@ export interface EngineOptions extends ModelRoute {
   /** Without a broker the engine can read apps but not change them. */
   fileBroker?: FileBroker;
   /**
-   * Copies a file of the agent's folder to where users look for their files, and returns the copy's path.
-   * Without it, `send_file` hands over the file itself.
+   * Copies a file of the agent's folder to where users look for their files, and returns the copy's path:
+   * that of the earlier copy, if it could be replaced. Without it, `send_file` hands over the file itself.
    */
-  handOverFile?: (filePath: string, sessionId: string) => Promise<string>;
+  handOverFile?: (filePath: string, sessionId: string, earlierCopy?: string) => Promise<string>;
   execProvider?: ExecProvider;
   terminalProvider?: TerminalProvider;
   browserProvider?: BrowserProvider;

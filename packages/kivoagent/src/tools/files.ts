@@ -1,5 +1,5 @@
 // Reading, searching and changing files. Apps are changed through the host's broker alone.
-import { statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
@@ -187,8 +187,14 @@ const sendFileTool = defineTool({
   name: 'send_file',
   description: 'Hands a file to the user, below your answer.',
   phase: 'writing',
-  input: z.object({ path: z.string() }),
-  async run({ path }, call) {
+  input: z.object({
+    path: z.string(),
+    replaces: z
+      .string()
+      .optional()
+      .describe('For a new version of a file that they have from you: the path of their copy.'),
+  }),
+  async run({ path, replaces }, call) {
     // The agent doesn't read it.
     const found = await access(path, call);
     if (!isPlace(found)) return found;
@@ -203,23 +209,28 @@ const sendFileTool = defineTool({
         `Not sent: you have read what may come from others, so the user has to approve each file but those that you make in your folder now.${elsewhere}`,
       );
     }
-    const copyPath = await copyForUser(filePath, call);
+    const earlierCopy = replaces && (await locate(replaces, call)).absolutePath;
+    const copyPath = await copyForUser(filePath, call, earlierCopy);
     const sent = { filePath: copyPath ?? filePath, fileName: basename(copyPath ?? filePath) };
     call.outbox.push(sent);
     call.emit({ type: 'file', ...sent, sizeBytes: file.size });
     const goes = `${sent.fileName} goes to the user with your answer.`;
-    return copyPath
-      ? `${goes} Their copy is ${copyPath}. Start each change from it: they may edit it, and other conversations may write over yours.`
-      : goes;
+    if (!copyPath) return goes;
+    const isKept = earlierCopy && earlierCopy !== copyPath && existsSync(earlierCopy);
+    const kept = isKept ? ` ${earlierCopy} stays as well, since they may have changed it.` : '';
+    return `${goes}${kept} Their copy is ${copyPath}. Start each change from it, and name it in \`replaces\` then: they may edit it, and other conversations may write over yours.`;
   },
 });
 
 /** Undefined for a file that the user has already, and for a messenger, which sends the file itself. */
-async function copyForUser(filePath: string, call: ToolCall): Promise<string | undefined> {
-  const { request, host, sessionId } = call;
+async function copyForUser(
+  filePath: string,
+  { request, host, sessionId }: ToolCall,
+  earlierCopy: string | undefined,
+): Promise<string | undefined> {
   const isOwnWork = isReallyWithin(request.appDir, filePath);
   if (!isOwnWork || request.askAtDesktop || request.hasOtherReaders) return undefined;
-  return host.handOverFile?.(filePath, sessionId);
+  return host.handOverFile?.(filePath, sessionId, earlierCopy);
 }
 
 function maySendOther(filePath: string, call: ToolCall): Promise<boolean | undefined> {
