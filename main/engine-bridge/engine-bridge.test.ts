@@ -122,13 +122,13 @@ test('an abort rolls back the run, and a queued run finds the app unchanged', as
   expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('<h1>Tea</h1>');
 });
 
-const busyCommand = { command: 'while :; do echo $$ >> busy.txt; done' };
+const busyCommand = { command: 'echo Half done; while :; do echo $$ >> busy.txt; done' };
 const untilBusy = async (file: string) => {
   await until(() => expect(readFileSync(file, 'utf8')).toContain('\n'));
   return Number.parseInt(readFileSync(file, 'utf8'), 10);
 };
 
-test("an abort kills the run's processes before rolling back", async () => {
+test("an abort kills the run's processes before rolling back, and the next run knows what they had printed", async () => {
   turns = [{ text: 'working', tools: [{ name: 'terminal', input: busyCommand }] }];
   const stopped = run('r6', 'chat');
   const pid = await untilBusy(inApp('busy.txt'));
@@ -136,6 +136,14 @@ test("an abort kills the run's processes before rolling back", async () => {
   await stopped;
   expect(() => process.kill(pid, 0)).toThrow('ESRCH');
   expect(existsSync(inApp('busy.txt'))).toBe(false);
+  await run('r7', 'chat');
+  expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('Half done\\n[exit');
+});
+
+test('a background command that is no longer known does not count as done', async () => {
+  turns = [{ tools: [{ name: 'process', input: { action: 'log', id: 'term-1' } }] }];
+  await run('r8', 'chat');
+  expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('not known any more');
 });
 
 test("cancelling a bot's answer kills the run's processes", async () => {

@@ -49,6 +49,8 @@ export class WritingRun {
     this.#runId = runId;
     this.#stop = stop;
     this.#sessionId = sessionId;
+    // At once, while their tools still wait for what they have printed.
+    stop.signal.addEventListener('abort', () => void this.#endPrograms(), { once: true });
   }
 
   /** What was done to one of its apps, if that aborted the run. */
@@ -119,6 +121,10 @@ export class WritingRun {
     program.once('exit', () => this.#programs.delete(program));
   }
 
+  async #endPrograms() {
+    await Promise.all([...this.#programs].map(endTreeNow));
+  }
+
   /**
    * Commits or rolls back the run's changes and releases its apps. Those that are `left` are rolled back
    * in any case. Returns the apps whose changes are committed. Later calls do nothing.
@@ -126,7 +132,7 @@ export class WritingRun {
   async settle(settlement: Settlement, left: readonly string[] = []): Promise<string[]> {
     if (this.#isSettled) return [];
     this.#isSettled = true;
-    await Promise.all([...this.#programs].map(endTreeNow));
+    await this.#endPrograms();
     const changed: string[] = [];
     for (const [appId, taken] of this.#apps) {
       const endTurn = await taken;

@@ -96,18 +96,26 @@ export class ToolCalls<Call extends BaseCall> {
 
 /** Runs a tool, turning an exception or an abort into an error result. */
 async function settle<Call extends BaseCall>(tool: EngineTool<Call>, input: unknown, call: Call) {
-  const work = tool.run(input, call).catch((error: unknown) => {
-    return failed(messageOf(error));
-  });
-  // After an abort, wait only for file writes: they must not land after the run has ended.
-  const isWriting = tool.phase === 'writing' || tool.phase === 'editing';
-  const reply = await (isWriting ? work : Promise.race([work, whenStopped(call.signal)]));
-  return typeof reply === 'string' ? { content: reply } : reply;
+  const { signal } = call;
+  const work = tool.run(input, call).then(
+    (reply) => (typeof reply === 'string' ? { content: reply } : reply),
+    (error: unknown) => failed(messageOf(error)),
+  );
+  // After an abort, wait for file writes: they must not land after the run has ended.
+  if (tool.phase === 'writing' || tool.phase === 'editing') return work;
+  if (tool.phase !== 'executing') return Promise.race([work, whenStopped(signal)]);
+  // A program ends with the run. What it has printed tells how far it came.
+  const reply = await Promise.race([work, whenStopped(signal, programGraceMs)]);
+  if (!signal.aborted || 'gate' in reply || reply.content === stoppedText) return reply;
+  return failed(`${stoppedText} Until then:\n${reply.content}`);
 }
 
-const whenStopped = (signal: AbortSignal) =>
+const stoppedText = 'The run was stopped.';
+const programGraceMs = 1_000;
+
+const whenStopped = (signal: AbortSignal, graceMs = 0) =>
   new Promise<ToolOutput>((resolve) => {
-    const stop = () => resolve(failed('The run was stopped.'));
+    const stop = () => setTimeout(() => resolve(failed(stoppedText)), graceMs);
     if (signal.aborted) stop();
     signal.addEventListener('abort', stop, { once: true });
   });

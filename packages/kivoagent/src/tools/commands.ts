@@ -87,12 +87,15 @@ export const terminalTools = [
     async run({ action, id, data }, call) {
       const terminal = call.host.terminalProvider;
       if (!terminal) return failed('Command lines cannot be run here.');
+      const processes = await terminal.listProcesses();
+      if (action === 'list') {
+        const lines = processes.map((one) => `${one.sessionId} ${one.status}: ${one.command}`);
+        return lines.join('\n') || `Nothing runs in the background. ${mayBeUnfinished}`;
+      }
+      if (!processes.some(({ sessionId }) => sessionId === id)) {
+        return failed(`"${id}" is not known any more. ${mayBeUnfinished}`);
+      }
       switch (action) {
-        case 'list': {
-          const processes = await terminal.listProcesses();
-          const lines = processes.map((one) => `${one.sessionId} ${one.status}: ${one.command}`);
-          return lines.join('\n') || 'Nothing runs in the background.';
-        }
         case 'poll': {
           const { status, newOutput, exitCode } = await terminal.poll(id);
           const end = exitCode === undefined ? '' : ` [exit ${exitCode}]`;
@@ -115,6 +118,10 @@ export const terminalTools = [
     },
   }),
 ];
+
+/** Ended processes are forgotten after a while, and all of them when the program quits. */
+const mayBeUnfinished =
+  'What ran earlier may have failed or been cut off, as when KivoStrell was closed: look at its results before you call it done.';
 
 const quote = (word: string) =>
   /^[\w./:=@%+,-]+$/.test(word) ? word : `'${word.replaceAll("'", String.raw`'\''`)}'`;
