@@ -539,6 +539,8 @@ test('a deleted conversation takes along what the agent remembers from it, and a
     if (said.includes('Forget')) {
       return { tools: [{ name: 'memory_search', input: { query: 'Ada' } }] };
     }
+    if (said.includes('this morning'))
+      return { tools: [{ name: 'memory_search', input: { query: 'today' } }] };
     if (said.includes('About Ada')) return save('Ada is allergic to nuts');
     return said.includes('My ticket') ? save('The ticket number is 4711') : { text: 'Hm' };
   });
@@ -546,6 +548,9 @@ test('a deleted conversation takes along what the agent remembers from it, and a
   await say('About Ada', { sessionId: 'two' });
   await say('Forget what you know about Ada', { sessionId: 'three' });
   expect(await engine.searchMemory('nuts allergic')).toEqual([]);
+  await say('What did we do this morning?', { sessionId: 'five' });
+  const found = JSON.stringify(server.requests.at(-1)?.body.messages.at(-1));
+  for (const title of ['My ticket', 'About Ada']) expect(found).toContain(title);
 
   await engine.deleteSession('app.local.try', 'one');
   await say('Which ticket?', { sessionId: 'four' });

@@ -65,6 +65,8 @@ const isOneOf = (table: Table) =>
 /** A search reads at most this many of each table's newest rows. */
 const searchedRows = 2_000;
 
+type MemoryFilter = MemorySearchOptions & { appIds?: string[] };
+
 export class MemoryStore {
   readonly #database: DatabaseSync;
 
@@ -144,7 +146,16 @@ export class MemoryStore {
     this.#database.exec('PRAGMA wal_checkpoint(TRUNCATE)');
   }
 
-  search(query: string, options: MemorySearchOptions & { appIds?: string[] } = {}): MemoryEntry[] {
+  search(query: string, options: MemoryFilter = {}): MemoryEntry[] {
+    return rank(query, this.#find(options), options);
+  }
+
+  latest(options: MemoryFilter & { limit: number }): Omit<MemoryEntry, 'score'>[] {
+    const byAge = this.#find(options).toSorted((a, b) => b.createdAt.localeCompare(a.createdAt));
+    return byAge.slice(0, options.limit);
+  }
+
+  #find(options: MemoryFilter): Omit<MemoryEntry, 'score'>[] {
     const { appIds, tags, source, actorWhitelist } = options;
     // Before the limit applies: what other apps remember must not push anything out.
     const ofApps = appIds ? `WHERE app_id IN (${appIds.map(() => '?').join()})` : '';
@@ -162,13 +173,12 @@ export class MemoryStore {
         .filter((row) => options.includeInvalid || row.status === 'active')
         .map(({ status, tags, ...row }) => ({ ...row, tags: JSON.parse(tags) as string[] }));
     });
-    const wanted = found.filter(
+    return found.filter(
       (entry) =>
         (!tags?.length || tags.some((tag) => entry.tags.includes(tag))) &&
         (!source || entry.source === source) &&
         (!actorWhitelist || actorWhitelist.includes(entry.actor)),
     );
-    return rank(query, wanted, options);
   }
 
   /** Imports an app's domain knowledge, unless it is unchanged since the last import. */

@@ -4,6 +4,9 @@ import { type MemoryKind, memoryKinds } from '../memory/memory-store.ts';
 import { mainChatId } from './places.ts';
 import { defineTool, failed, inLocale, type ToolCall } from './tool.ts';
 
+/** Such as "2026-05-04 17:30". */
+const localTime = (time: string) => new Date(time).toLocaleString('sv').slice(0, 16);
+
 const saveTool = defineTool({
   name: 'memory_save',
   description:
@@ -31,15 +34,23 @@ const saveTool = defineTool({
 export const recallTools = [
   defineTool({
     name: 'memory_search',
-    description: 'Searches what you remember of earlier conversations.',
+    description:
+      'Searches what you remember of earlier conversations, and their titles. Without `query` it lists the latest, such as those of this morning.',
     phase: 'reading',
-    input: z.object({ query: z.string().min(1), limit: z.int().min(1).max(50).default(10) }),
+    input: z.object({
+      query: z.string().default(''),
+      limit: z.int().min(1).max(50).default(10),
+    }),
     run({ query, limit }, { memory, request }) {
-      const found = memory.search(query, { limit, ...memoriesFor(request) });
-      const lines = found.map(
-        ({ id, text, createdAt }) => `- ${text} (${createdAt.slice(0, 10)}, id ${id})`,
+      const options = { limit, ...memoriesFor(request) };
+      const found = memory.search(query, options);
+      const listed = found.length > 0 ? found : memory.latest(options);
+      if (listed.length === 0) return 'You remember nothing yet.';
+      const lines = listed.map(
+        ({ id, text, createdAt }) => `- ${text} (${localTime(createdAt)}, id ${id})`,
       );
-      return lines.join('\n') || 'Nothing found.';
+      if (found.length === 0 && query) lines.unshift('Nothing has these words. The latest:');
+      return lines.join('\n');
     },
   }),
   defineTool({
