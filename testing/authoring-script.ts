@@ -23,7 +23,7 @@ export const counterPage = (onClick = 'count.textContent = ++clicks;') => `<!doc
 `;
 
 /** How a user goes through the counter. */
-export const counterJourneys = JSON.stringify([
+const counterJourneys = JSON.stringify([
   {
     goal: 'count',
     steps: [

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 
-export const ACCEPTED_FINDINGS_FILE = 'accepted-findings.json';
+const ACCEPTED_FINDINGS_FILE = 'accepted-findings.json';
 
 /** The ids in the app's container. Nothing is lost with a damaged file but the answers. */
 export function readAcceptedFindings(container: string): string[] {

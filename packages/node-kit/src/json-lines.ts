@@ -59,7 +59,7 @@ export function readJsonLines<Line extends object>(path: string): Line[] | undef
 }
 
 /** Skips every line that is not a JSON object. */
-export function parseJsonLines<Line extends object>(text: string): Line[] {
+function parseJsonLines<Line extends object>(text: string): Line[] {
   return text.split('\n').flatMap((line) => {
     try {
       return line.trimStart().startsWith('{') ? [JSON.parse(line)] : [];
