@@ -28,7 +28,10 @@ test('secrets and personal data are replaced by their markers, and the rest is k
     [`${token}.b.c- ${token}.b eyJa.b.c`, `[JWT]- ${token}.b eyJa.b.c`],
     [`Bearer ${token}.b.c`, 'Bearer [JWT]'],
     [`Bearer ${run}/+= Bearer short`, '[BEARER] Bearer short'],
-    [`sk-ant-${run} sk-${run}${run} key_${run}`, '[API_KEY] [API_KEY] [API_KEY]'],
+    [
+      `sk-ant-${run} sk-${run}${run} key_${run} AIza${run}${run}`,
+      Array(4).fill('[API_KEY]').join(' '),
+    ],
     [
       `sk-ant-${run.slice(1)} sk-${run} my_key_${run}`,
       `sk-ant-${run.slice(1)} sk-${run} my_key_${run}`,

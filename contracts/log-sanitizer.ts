@@ -28,6 +28,8 @@ export const REDACT_PATTERNS: readonly RedactPattern[] = [
   { re: /\bsk-ant-[\w-]{20,}\b/g, label: '[API_KEY]' },
   { re: /\bsk-[\w-]{32,}\b/g, label: '[API_KEY]' },
   { re: /\bkey_[\w-]{20,}\b/g, label: '[API_KEY]' },
+  // Of Google's services.
+  { re: /\bAIza[\w-]{30,}/g, label: '[API_KEY]' },
   { re: /\bBearer\s+[\w.~+/=-]{20,}/g, label: '[BEARER]' },
 ];
 
@@ -37,7 +39,7 @@ export const REDACT_PATTERNS: readonly RedactPattern[] = [
  */
 const MAY_BE_PRIVATE = new RegExp(
   [
-    /@|[Uu][Ss][Ee][Rr][Ss]|\/home\/|eyJ|-----BEGIN|Bearer|\\u|(?:sk-|key_)[\w-]{20}/,
+    /@|[Uu][Ss][Ee][Rr][Ss]|\/home\/|eyJ|-----BEGIN|Bearer|\\u|(?:sk-|key_|AIza)[\w-]{20}/,
     /(?:\b|\\[bfnrt])(?:\d{3}[-.]?\d{3,4}[-.]?\d{4}|\d{1,3}(?:\.\d{1,3}){3})\b/,
     /\d{4}(?:(?:[-\s]|\\[bfnrt])?\d{4}){3}/,
   ]
