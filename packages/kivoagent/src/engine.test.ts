@@ -181,6 +181,23 @@ test('a file too long for one answer is written in parts', async () => {
   expect(readFileSync(join(appDir, 'a.txt'), 'utf8')).toBe('far too long');
 });
 
+test('answers that keep hitting the output limit end the run as unfinished, unless a call got through', async () => {
+  const text: ModelTurn = { text: 'and so on ', truncated: true };
+  const tools = [{ name: 'write_file', input: { path: 'a.txt', content: 'far too long' } }];
+  const call: ModelTurn = { tools, truncated: true };
+  const { say, server } = await open([
+    ...[text, text, text, { tools }, text, text, text, { text: 'The end.' }],
+    ...[text, text, text, text],
+    ...[call, call, call, call],
+  ]);
+  expect(endOf(await say('Tell a long story'))).toMatchObject({ reason: 'completed' });
+  for (const requests of [12, 16]) {
+    const events = await say('Go on');
+    expect(only(events, 'error')).toMatchObject([{ code: 'output_limit_exceeded' }]);
+    expect(server.requests).toHaveLength(requests);
+  }
+});
+
 test('check_syntax reports syntax errors and missing files', async () => {
   const page = `<!doctype html>
 <link rel="stylesheet" href="./app.css"><img src="data:,"><img src="https://a.example/b.png">

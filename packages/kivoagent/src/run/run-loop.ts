@@ -56,7 +56,7 @@ export const defaultLimits: EngineLimits = {
 type Outcome = Pick<RunEndedEvent, 'reason' | 'waitingFor'> & { error?: ModelError };
 
 const heartbeatMs = 15_000;
-/** How often an answer that hit the output limit is continued. */
+/** How often in a row an answer may hit the output limit without getting anywhere. */
 const maxContinuations = 3;
 const continueText = 'Go on exactly where you stopped.';
 const brokenOffText = `The connection broke off your answer, and no tool call in it was received. ${continueText}`;
@@ -108,7 +108,7 @@ export class RunLoop<Call extends BaseCall> {
     const parkedAgain = await this.#takeMessage();
     if (parkedAgain) return parkedAgain;
 
-    let continued = 0;
+    let cutOff = 0;
     let brokenOff = 0;
     for (let round = 1; round <= limits.rounds; round++) {
       for (const message of this.#settings.takeInbox?.() ?? []) {
@@ -130,11 +130,19 @@ export class RunLoop<Call extends BaseCall> {
       }
       brokenOff = 0;
       if (step.content.length > 0) await this.#conversation.add(assistantMessage(step, route));
+      const isGettingOn = step.toolCalls.some(({ badInput }) => badInput === undefined);
+      cutOff = step.wasTruncated && !isGettingOn ? cutOff + 1 : 0;
       if (step.toolCalls.length > 0) {
         const waitingFor = await this.#useTools(step.toolCalls);
         if (run.signal.aborted) return { reason: 'aborted' };
         if (waitingFor) return { reason: 'completed', waitingFor };
-      } else if (step.wasTruncated && continued++ < maxContinuations) {
+      }
+      if (cutOff > maxContinuations) {
+        const message = `The answer reached the model’s limit ${cutOff} times. Say “continue” to go on.`;
+        return { reason: 'error', error: new ModelError('output_limit_exceeded', message) };
+      }
+      if (step.toolCalls.length > 0) continue;
+      if (step.wasTruncated) {
         run.emit({ type: 'warning', category: 'output_tokens_recovery', message: continueText });
         await this.#conversation.add(noteMessage(continueText));
       } else if (this.#model.text || this.#tools.count > 0) {
