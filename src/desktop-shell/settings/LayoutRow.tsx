@@ -6,6 +6,14 @@ import { SettingsRow } from './SettingsRow.tsx';
 
 const layouts = ['default', 'planc', 'midnight', 'shadcn'] as const;
 
+// Each layout mounts the settings anew, so the focus has to move to the new button of the chosen one.
+let isChanging = false;
+const takeFocus = (choices: HTMLElement | null) => {
+  if (!choices || !isChanging) return;
+  isChanging = false;
+  choices.querySelector<HTMLElement>('[aria-pressed="true"]')?.focus();
+};
+
 export function LayoutRow() {
   const t = useLayoutT();
   const shellTheme = useUIStore((state) => state.shellTheme);
@@ -19,7 +27,11 @@ export function LayoutRow() {
         label={t('layouts.layout')}
         choices={layouts.map((value) => ({ value, label: t(`layouts.${value}`) }))}
         value={shellTheme}
-        onChange={useUIStore.getState().setShellTheme}
+        onChange={(layout) => {
+          isChanging = layout !== shellTheme;
+          useUIStore.getState().setShellTheme(layout);
+        }}
+        ref={takeFocus}
       />
     </SettingsRow>
   );
