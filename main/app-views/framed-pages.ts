@@ -32,6 +32,9 @@ function findFrame(appId: string): OpenFrame | undefined {
   return frame?.shell.isAlive() ? frame : undefined;
 }
 
+/** Also while it loads its next page. */
+export const hasFrame = (appId: string): boolean => findFrame(appId) !== undefined;
+
 export const findFramedPage = (appId: string): FramedPage | undefined => findFrame(appId)?.page;
 
 export const listFramedPages = (): FramedPage[] =>

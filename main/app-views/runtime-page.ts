@@ -3,7 +3,7 @@ import { isUnattended, markUnattended } from '../app-access/unattended.ts';
 import { hasServedApp } from '../app-content/served-folder.ts';
 import { findTrialCopy } from '../app-home/trial-copies.ts';
 import { getAppViewManager } from './current-manager.ts';
-import { findFramedPage } from './framed-pages.ts';
+import { hasFrame } from './framed-pages.ts';
 import type { AppViewEntry } from './view-entry.ts';
 
 export type RuntimePage = AppViewEntry & { release(): void };
@@ -31,7 +31,7 @@ export async function openRuntimePage(appId: string): Promise<RuntimePage | unde
     unpark();
     endUnattended();
     // The user's own page is in a frame, and would be overwritten by one that stays beside it.
-    const isUnneeded = findFramedPage(appId) && !isUnattended(appId) && !manager.isBusy(appId);
+    const isUnneeded = hasFrame(appId) && !isUnattended(appId) && !manager.isBusy(appId);
     if (isUnneeded) manager.destroyView(appId);
   };
   return { ...entry, release };
