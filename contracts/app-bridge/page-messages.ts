@@ -105,6 +105,8 @@ export interface PageMessages {
   'kivo:reload': null;
   /** To a framed page: report what the user has typed. */
   'kivo:read-state': null;
+  /** To a framed page that has loaded: what the user has typed meanwhile. Null if they have left it. */
+  'kivo:typed': string | null;
   'kivo:browser-tab-event': BrowserTabEvent;
   'feishu:event': JsonRecord;
   'feishu:status': JsonRecord;

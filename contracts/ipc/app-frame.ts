@@ -23,15 +23,23 @@ export interface AppFrameCalls {
   'app-frame:prepare': (request: AppFrameRequest) => string;
   /** Answers once closing the app's frame would end no background work. */
   'app-frame:when-idle': (appId: string) => void;
+  /** From the framed page itself: what the user types from here on waits for its next document. */
+  'app-frame:hold-keys': () => void;
   'app-frame:call': (documentId: string, channel: string, args: unknown[]) => unknown;
 }
 
 export interface AppFrameSends {
   'app-frame:attach': (documentId: string, appId: string) => void;
-  /** The page has loaded, and is sent its context and storage. */
-  'app-frame:ready': (documentId: string, appearance: AppFrameAppearance) => void;
+  /** The page has loaded, and is sent its context, its storage and the keys that wait for it. */
+  'app-frame:ready': (
+    documentId: string,
+    appearance: AppFrameAppearance,
+    mayTakeKeyboard: boolean,
+  ) => void;
   /** From the framed page itself, when asked and before it goes: what the user has typed into it. */
   'app-frame:keep-state': (state: unknown) => void;
+  /** From the framed page itself: whether it had a field for the keys. */
+  'app-frame:typed': (isTaken: boolean) => void;
   'app-frame:send': (documentId: string, channel: string, args: unknown[]) => void;
   /** Opens a web or mail link outside, unless the app may not reach it. */
   'app-frame:open-link': (documentId: string, url: string) => void;

@@ -21,7 +21,7 @@ import { type KeptState, readPageSource } from '../app-views/loading/kept-state.
 import { buildRuntimeContextManifest } from '../app-views/page/page-context.ts';
 import { openOutside } from '../app-views/page/page-events.ts';
 import { readyAfterLoadMs } from '../app-views/page/readiness.ts';
-import { withTimeout } from '../app-views/timeouts.ts';
+import { PAGE_TIMEOUT_MS, withTimeout } from '../app-views/timeouts.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { APP_FRAMES_ADDRESS } from '../core/shell-address.ts';
 import { deviceBroker } from '../device/entry.ts';
@@ -42,12 +42,16 @@ import { toKeptState } from './moved-state.ts';
 
 interface FramedDocument extends FramedPage {
   keepState(state: PageState): void;
+  /** False if the page has no field for the text. Null if the user has gone elsewhere in the shell. */
+  continueTyping(text: string | null): Promise<boolean>;
+  noteTyped(isTaken: boolean): void;
   end(): void;
 }
 
 const STATE_TIMEOUT_MS = 1_500;
 
 const documents = new Map<string, FramedDocument>();
+const findDocument = (page: Caller) => documents.values().find((one) => one === page);
 
 export function registerChannels(): void {
   handleFrom('app-frame:open', ['shell'], async (shell, appId) => {
@@ -60,6 +64,7 @@ export function registerChannels(): void {
   handleOrReject('app-frame:when-idle', whenFrameIdle);
   receive('app-frame:close', (_shell, appId) => {
     closeFrame(appId);
+    void continueIn(appId, async () => false);
     // As when a view closes. A view that tools have opened beside the frame keeps its devices.
     if (!getAppViewManager()?.getViewEntry(appId)) deviceBroker.current?.unregisterApp(appId);
   });
@@ -68,14 +73,22 @@ export function registerChannels(): void {
   receive(
     'app-frame:keep-state',
     (page, state) => {
-      const document = documents.values().find((one) => one === page);
-      if (document && isRecord(state)) document.keepState(state as unknown as PageState);
+      if (isRecord(state)) findDocument(page)?.keepState(state as unknown as PageState);
     },
     ['app'],
   );
-  receive('app-frame:ready', (_shell, documentId, appearance) => {
+  handleFrom('app-frame:hold-keys', ['app'], async (page) => {
+    const document = findDocument(page);
+    if (document) await getMainWindow()?.page.holdKeysOfFrame(frameAddressOf(document.appId));
+  });
+  receive('app-frame:typed', (page, isTaken) => findDocument(page)?.noteTyped(isTaken), ['app']);
+  receive('app-frame:ready', (_shell, documentId, appearance, mayTakeKeyboard) => {
     const document = documents.get(documentId);
     if (!document) return;
+    void continueIn(document.appId, async (text) => {
+      const isTaken = document.continueTyping(mayTakeKeyboard ? text : null);
+      return mayTakeKeyboard && isTaken;
+    });
     getAppViewManager()?.loader.keptStates.delete(document.appId);
     deliverContext(document, appearance)
       .catch((error) => console.warn(`[app-frames] ${document.appId} got no context:`, error))
@@ -102,19 +115,25 @@ export function registerChannels(): void {
   });
 }
 
+const frameAddressOf = (appId: string) => `${APP_FRAMES_ADDRESS}${appId}/`;
+
+const continueIn = async (appId: string, continueTyping: (text: string) => Promise<boolean>) =>
+  getMainWindow()?.page.continueInFrame(frameAddressOf(appId), continueTyping);
+
 function attach(shell: Caller, documentId: string, appId: string): void {
   if (!shell.isAlive()) return;
   const goneListeners = new Set<() => void>();
   const isAlive = () => documents.has(documentId);
   const stopWatching = shell.onGone(end);
   const stopWatchingFrames = getMainWindow()?.page.on('frame-crashed', ({ url }) => {
-    if (!url.startsWith(`${APP_FRAMES_ADDRESS}${appId}/`)) return;
+    if (!url.startsWith(frameAddressOf(appId))) return;
     document.send('kivo:crashed', null);
     end();
   });
   let isExpired = false;
   const source = readPageSource(appId);
   let reader: PromiseWithResolvers<KeptState | undefined> | undefined;
+  const typed = Promise.withResolvers<boolean>();
   const document: FramedDocument = {
     kind: 'app',
     appId,
@@ -138,6 +157,11 @@ function attach(shell: Caller, documentId: string, appId: string): void {
       else if (!getAppViewManager()?.getViewEntry(appId)) loader?.keptStates.set(appId, state);
       reader = undefined;
     },
+    continueTyping(text) {
+      document.send('kivo:typed', text);
+      return withTimeout(typed.promise, PAGE_TIMEOUT_MS, 'typing').catch(() => false);
+    },
+    noteTyped: typed.resolve,
     send(channel, payload) {
       const push: AppFramePushes['app-frame:push'] = { documentId, channel, payload };
       return isAlive() && shell.send('app-frame:push', push);
@@ -159,6 +183,7 @@ function attach(shell: Caller, documentId: string, appId: string): void {
     stopWatching();
     stopWatchingFrames?.();
     reader?.resolve(undefined);
+    typed.resolve(false);
     if (documents.delete(documentId)) for (const listener of [...goneListeners]) listener();
   }
 }

@@ -24,13 +24,21 @@ export function keepState(
   const own = JSON.parse(sessionStorage.getItem(storageKey) ?? '{}');
   sessionStorage.removeItem(storageKey);
   const kept = own.isReload ? own.state : (state ?? (wasLost && own.state));
-  if (kept) userState.restore(kept).then(() => userState.continueTyping(''));
+  const restored = kept && userState.restore(kept);
+  bridge.on('kivo:typed', async (text) => {
+    await restored;
+    // The user's field would take the focus from the shell.
+    if (text === null) await new Promise((resolve) => addEventListener('focus', resolve));
+    bridge.send('app-frame:typed', userState.continueTyping(`${text ?? ''}`));
+  });
 
   let reloadState: { isOfOlderPage: boolean } | undefined;
+  /** Until the window has taken the keyboard for the next page. */
+  let hadFocus = false;
   const report = () => {
     const now = userState.read();
     // The next page must not take the keyboard from the shell.
-    if (!document.hasFocus()) for (const field of now.fields) delete field.caret;
+    if (!document.hasFocus() && !hadFocus) for (const field of now.fields) delete field.caret;
     bridge.send('app-frame:keep-state', now);
     return now;
   };
@@ -41,12 +49,14 @@ export function keepState(
     sessionStorage.setItem(storageKey, JSON.stringify(next));
   });
 
-  function reload(isOfOlderPage: boolean): void {
+  async function reload(isOfOlderPage: boolean): Promise<void> {
     // The user would see nothing of what is typed while the page loads.
     if (performance.now() - typedAt < pauseMs) {
       return void setTimeout(reload, pauseMs, isOfOlderPage);
     }
     reloadState = { isOfOlderPage };
+    hadFocus ||= document.hasFocus();
+    if (hadFocus) await bridge.call('app-frame:hold-keys').catch(() => {});
     location.reload();
   }
   const noteTyping = () => {

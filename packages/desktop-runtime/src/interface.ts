@@ -495,6 +495,13 @@ export interface Page extends Listens<PageEvents> {
   readState(): Promise<PageState | undefined>;
   /** What the user types from here on waits for the next page. Await it before `readState`. */
   holdKeys(): Promise<void>;
+  /** The same for a frame with this address, if the user types there. It waits for `continueInFrame`. */
+  holdKeysOfFrame(address: string): Promise<void>;
+  /** `continueTyping` gets what the user has typed meanwhile. It answers false if it has no field for it. */
+  continueInFrame(
+    address: string,
+    continueTyping: (text: string) => Promise<boolean>,
+  ): Promise<void>;
   /** The next load brings this state back, if it has the same address. */
   restoreState(state: PageState): void;
   stop(): void;

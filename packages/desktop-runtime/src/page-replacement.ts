@@ -13,10 +13,13 @@ interface ReplacedPage {
   typeKey(key: StrayKey): void;
 }
 
+/** As in `UserState`. */
+export type ContinueTyping = (text: string) => Promise<boolean | undefined>;
+
 type Phase =
   | { kind: 'idle' }
-  /** What the user types waits in the window for the page's next document. */
-  | { kind: 'holding' }
+  /** What the user types waits in the window for the next document of the page, or of a frame in it. */
+  | { kind: 'holding'; frame?: string | undefined }
   /** The next document gets this state, and then the keys that wait. */
   | { kind: 'restoring'; state: PageState };
 
@@ -59,13 +62,20 @@ export class PageReplacement {
   }
 
   /** What the user types from here on waits for the next document. */
-  async hold(): Promise<void> {
+  async hold(frame?: string): Promise<void> {
     // The page may have been replaced just now, and not have all that was typed meanwhile.
-    if (this.#phase.kind === 'restoring') await waitForAnswer(this.#idle.promise, RESTORE_MS);
+    if (this.#phase.kind !== 'idle') await waitForAnswer(this.#idle.promise, RESTORE_MS);
     // In the other window, the new page would take the keyboard from the user.
     if (this.#page.isFocusElsewhere()) return;
     const command = { do: 'hold-keys', id: this.#page.id } as const;
-    if (await this.#compositor?.runAndWait(command)) this.#enter({ kind: 'holding' });
+    if (await this.#compositor?.runAndWait(command)) this.#enter({ kind: 'holding', frame });
+  }
+
+  /** The frame's next document has loaded, and continues the text. */
+  async continueInFrame(frame: string, continueTyping: ContinueTyping): Promise<void> {
+    const isHeld = this.#phase.kind === 'holding' && this.#phase.frame === frame;
+    if (isHeld) await this.#finish(continueTyping);
+    else await continueTyping('');
   }
 
   /** The state of a page that has none yet is that of its last document. */
@@ -107,7 +117,9 @@ export class PageReplacement {
     this.#phase = phase;
   }
 
-  async #finish(): Promise<void> {
+  #continueTyping: ContinueTyping = (text) => this.#call(`continueTyping(${JSON.stringify(text)})`);
+
+  async #finish(continueTyping = this.#continueTyping): Promise<void> {
     const phase = this.#phase;
     if (phase.kind === 'idle') return;
     this.#hasNewDocument = false;
@@ -115,11 +127,11 @@ export class PageReplacement {
     await waitForAnswer(this.#call('restored'), RESTORE_MS);
     // The page may be replaced once more before it has loaded.
     if (phase !== this.#phase) return;
-    await this.#passOnKeys().catch(() => {});
+    await this.#passOnKeys(continueTyping).catch(() => {});
     if (phase === this.#phase) this.#enter({ kind: 'idle' });
   }
 
-  async #passOnKeys(): Promise<void> {
+  async #passOnKeys(continueTyping: ContinueTyping): Promise<void> {
     const { id } = this.#page;
     const compositor = this.#compositor;
     // Not if the user has gone elsewhere meanwhile.
@@ -133,7 +145,7 @@ export class PageReplacement {
       .slice(0, end < 0 ? undefined : end)
       .map(({ key }) => key)
       .join('');
-    const isTaken = await this.#call(`continueTyping(${JSON.stringify(text)})`).catch(() => false);
+    const isTaken = await continueTyping(text).catch(() => false);
     for (const key of keys.slice(isTaken ? text.length : 0)) this.#page.typeKey(key);
   }
 

@@ -40,7 +40,7 @@ import { PageKeys } from './page-keys.ts';
 import { PageLoads } from './page-loads.ts';
 import { ServiceWorkerRemoval, watchNetwork } from './page-network.ts';
 import { findProcessId } from './page-process.ts';
-import { isCharacter, PageReplacement } from './page-replacement.ts';
+import { type ContinueTyping, isCharacter, PageReplacement } from './page-replacement.ts';
 import { PageRequests } from './page-requests.ts';
 import type { PageState } from './page-state.ts';
 import { readMediaDevices } from './permissions.ts';
@@ -288,6 +288,16 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
 
   holdKeys(): Promise<void> {
     return this.#replacement.hold();
+  }
+
+  async holdKeysOfFrame(address: string): Promise<void> {
+    const isThere = (frame: PageFrame) =>
+      this.#focusedFrames.has(frame) && frame.url.startsWith(address);
+    if ([...this.#frames].some(isThere)) await this.#replacement.hold(address);
+  }
+
+  continueInFrame(address: string, continueTyping: ContinueTyping): Promise<void> {
+    return this.#replacement.continueInFrame(address, continueTyping);
   }
 
   restoreState(state: PageState): void {

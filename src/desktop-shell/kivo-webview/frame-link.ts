@@ -41,6 +41,7 @@ export function linkFrame(
     current?.close();
     current = linkDocument(port, appId, {
       getAppearance,
+      mayTakeKeyboard: () => [frame, document.body].includes(document.activeElement as HTMLElement),
       isSuspended: () => isSuspended,
       onCrashed,
     });
@@ -68,6 +69,8 @@ export function linkFrame(
 
 interface FrameHost {
   getAppearance(): AppFrameAppearance;
+  /** The user is nowhere else in the shell. */
+  mayTakeKeyboard(): boolean;
   isSuspended(): boolean;
   onCrashed(): void;
 }
@@ -102,7 +105,7 @@ function linkDocument(port: MessagePort, appId: string, host: FrameHost): Docume
         if (typeof data.channel !== 'string' || !Array.isArray(data.args)) return;
         return api?.send?.(documentId, data.channel, data.args);
       case 'kivo:ready':
-        return api?.ready?.(documentId, host.getAppearance());
+        return api?.ready?.(documentId, host.getAppearance(), host.mayTakeKeyboard());
       case 'kivo:open-link':
         return api?.openLink?.(documentId, String(data.url));
       case 'kivo:gone':
