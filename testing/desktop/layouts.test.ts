@@ -4,7 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import type { Frame } from 'playwright-core';
+import type { Frame, Route } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { WebSocketServer } from 'ws';
 import { allowRights, findAppPage, readAppManifest, writeApp } from '../app-views.ts';
@@ -365,15 +365,33 @@ test('a deletion that fails says so, and can be repeated', async () => {
 
 test('an update and another layout keep what was typed into a framed page, and one that crashes can be loaded again', async () => {
   const { shell } = desktop;
+  await chooseInSettings('Glass');
   const manifest = { id: 'app.local.frail', name: 'Frail' };
   await installApp(desktop, { manifest, files: { 'index.html': '<input>' } });
+  // The agent's own page doesn't stay beside the user's, which is on its way.
+  const probe = async (route: Route) => {
+    await desktop.call('appProbeRun', 'app.local.frail', { action: 'script', code: 'return 1' });
+    await route.continue();
+  };
+  await shell.route(/app\.local\.frail/, probe, { times: 1 });
   await openFromSidebar('Frail');
   let frail = await findFrame('app.local.frail');
+  const addresses = () =>
+    `${shell
+      .context()
+      .pages()
+      .map((page) => page.url())}`;
+  await expect.poll(addresses).not.toContain('app.local.frail');
+  const announceUpdate = () =>
+    shell.evaluate(
+      `dispatchEvent(new CustomEvent('kivostrell:app-content-updated', { detail: { appId: 'app.local.frail' } }))`,
+    );
   await frail.locator('input').fill('typed');
-  await installApp(desktop, { manifest, files: { 'index.html': '<input><p>New</p>' } });
-  await shell.evaluate(
-    `dispatchEvent(new CustomEvent('kivostrell:app-content-updated', { detail: { appId: 'app.local.frail' } }))`,
-  );
+  // While a page goes, the browser drops its keys.
+  const goSlowly = 'onpagehide = () => { for (const end = Date.now() + 300; Date.now() < end; ); }';
+  const files = { 'index.html': `<input><p>New</p><script>${goSlowly}</script>` };
+  await installApp(desktop, { manifest, files });
+  await announceUpdate();
   await frail.getByText('New').waitFor();
   await expect.poll(() => frail.locator('input').inputValue()).toBe('typed');
 
@@ -397,10 +415,18 @@ test('an update and another layout keep what was typed into a framed page, and o
   });
   await expect.poll(focused).toBe('input');
 
+  const typeOn = async (route: Route) => {
+    await route.continue();
+    await desktop.frame.keyboard.type(' and goes on', { delay: 40 });
+  };
+  await shell.route(/app\.local\.frail/, typeOn, { times: 1 });
+  await announceUpdate();
+  await expect.poll(() => frail.locator('input').inputValue()).toBe('typed and goes on');
+
   await chooseInSettings('Flat');
   await openFromSidebar('Frail');
   const view = await findAppPage(desktop, 'app.local.frail');
-  await expect.poll(() => view.locator('input').inputValue()).toBe('typed');
+  await expect.poll(() => view.locator('input').inputValue()).toBe('typed and goes on');
   await view.locator('input').fill('</script>');
   await chooseInSettings('Glass');
   await openFromSidebar('Frail');
