@@ -190,13 +190,18 @@ test('a preview gets a stand-in bridge, and the shared libraries that its manife
   const { body } = await get('/apps/a/');
   const [, bridge] = /<script>(.*?)<\/script>/s.exec(body) ?? [];
   const calls = `const { storage, db, http } = window.kivostrell;
-    Promise.all([storage.set('k', 1), storage.get('k'), db.query('SELECT 1'), http.fetch('/')])`;
+    Promise.all([storage.set('k', 1), storage.get('k'), http.fetch('/'),
+      db.query('SELECT name, (SELECT COUNT(*) FROM cups) AS cups FROM teas'),
+      db.query('SELECT type, SUM(price) AS sum FROM teas GROUP BY type'),
+      db.query('SELECT COALESCE(SUM(price), 0) AS sum FROM teas').then(({ rows }) => rows[0].sum)])`;
   const page = { window: {}, navigator, addEventListener() {}, HTMLElement: class {} };
   expect(await runInNewContext(`${bridge}; ${calls}`, page)).toMatchObject([
     { ok: true },
     { value: 1 },
-    { rows: [] },
     { __error: 'PERMISSION_DENIED' },
+    { rows: [] },
+    { rows: [] },
+    0,
   ]);
   const [, firstScript = ''] = /src="(.*?)"/.exec(body) ?? [];
   expect((await get(firstScript)).body).toContain('dayjs');

@@ -1,9 +1,14 @@
+import type { queryEmptyDatabase } from './empty-database.ts';
+
 /**
  * Gives a page that runs without a desktop a `kivostrell` whose replies have the desktop's shapes.
  * Storage lasts as long as the page, and everything else is empty, so an app shows its first-run
  * state. `fixed` replaces members by their paths, and fields of the context. Runs in the page: no imports or outer variables.
  */
-export function exposeStubBridge(fixed: Record<string, unknown>): void {
+export function exposeStubBridge(
+  fixed: Record<string, unknown>,
+  query: typeof queryEmptyDatabase,
+): void {
   const values = new Map<unknown, unknown>();
   const ok = { ok: true };
   const locale = /^zh/i.test(navigator.language) ? 'zh-CN' : 'en';
@@ -19,7 +24,7 @@ export function exposeStubBridge(fixed: Record<string, unknown>): void {
     'storage.set': (key, value) => void values.set(key, value),
     'storage.remove': (key) => void values.delete(key),
     'storage.list': () => ({ ...ok, keys: [...values.keys()] }),
-    'db.query': () => ({ rows: [], columns: [] }),
+    'db.query': (sql) => ({ ...query(sql), columns: [] }),
     'db.exec': () => ({ ...ok, changes: 0, lastInsertRowid: 0 }),
     'fs.list': () => ({ ...ok, entries: [] }),
     'system.getLocale': () => locale,

@@ -4,6 +4,7 @@ import { callSource } from '@kivostrell/desktop-runtime';
 import type { Page, Session } from '@kivostrell/desktop-runtime/interface';
 import { randomSuffix } from '@kivostrell/node-kit/atomic-write';
 import { messageOf } from '../../contracts/message-of.ts';
+import { queryEmptyDatabase } from '../../contracts/page-runtime/empty-database.ts';
 import { exposeStubBridge } from '../../contracts/page-runtime/stub-bridge.ts';
 import { appAddress, isAddressOfApp, parseContentAddress } from '../app-content/address.ts';
 import { handleAppContentRequest } from '../app-content/app-content.ts';
@@ -25,9 +26,8 @@ const BRIDGE_REPLIES = {
   fetch: NO_NETWORK,
   'http.fetch': NO_NETWORK,
 };
-const PAGE_SOURCE = [callSource(preparePage), callSource(exposeStubBridge, BRIDGE_REPLIES)].join(
-  ';\n',
-);
+const PAGE_SOURCE = `${callSource(preparePage)};
+(${exposeStubBridge})(${JSON.stringify(BRIDGE_REPLIES)}, ${queryEmptyDatabase})`;
 
 /** A PNG image, or undefined when none could be made. */
 export async function captureMarketplacePreviewImage(appId: string, appFolder: string) {

@@ -1,12 +1,13 @@
 // A preview is a plain web page, but apps call `kivostrell` as they start. This stand-in lets them
 // show their first-run state: values last as long as the page, and all that reaches outside fails.
 import { PAGE_MEMBERS, type PageMembers } from '../../contracts/app-bridge/page-members.ts';
+import { queryEmptyDatabase } from '../../contracts/page-runtime/empty-database.ts';
 
 export const buildPreviewBridge = () =>
-  `<script>(${installPreviewBridge})(${JSON.stringify(PAGE_MEMBERS)})</script>`;
+  `<script>(${installPreviewBridge})(${JSON.stringify(PAGE_MEMBERS)}, ${queryEmptyDatabase})</script>`;
 
 /** Runs in the page. */
-function installPreviewBridge(members: PageMembers): void {
+function installPreviewBridge(members: PageMembers, query: typeof queryEmptyDatabase): void {
   type Payload = Record<string, unknown>;
   const values = new Map<unknown, unknown>();
   const locale = navigator.language.startsWith('zh') ? 'zh-CN' : 'en';
@@ -25,7 +26,7 @@ function installPreviewBridge(members: PageMembers): void {
       const keys = [...values.keys()].map(String).sort();
       return { ok: true, keys: keys.filter((key) => key.startsWith(String(prefix ?? ''))) };
     },
-    query: () => ({ rows: [] }),
+    query: ({ sql }) => query(sql),
     exec: () => ({ ok: true, changes: 0, lastInsertRowid: 0 }),
     getLocale: () => locale,
     getThemeMode: () => 'light',

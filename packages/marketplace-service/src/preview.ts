@@ -2,6 +2,7 @@
 // cannot act as the marketplace page, and no network.
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { queryEmptyDatabase } from '../../../contracts/page-runtime/empty-database.ts';
 import { placeInHead } from '../../../contracts/page-runtime/place-in-head.ts';
 import { generateRuntimeScriptBlock } from '../../../contracts/page-runtime/state-runtime.ts';
 import { exposeStubBridge } from '../../../contracts/page-runtime/stub-bridge.ts';
@@ -30,7 +31,7 @@ const stubs = `<script>(() => {
   for (const name of ['localStorage', 'sessionStorage']) {
     Object.defineProperty(window, name, { value: storeOf(new Map()) });
   }
-  (${exposeStubBridge})({});
+  (${exposeStubBridge})({}, ${queryEmptyDatabase});
 })();</script>`;
 
 /** The styles and the state runtime that a desktop gives every app page. */
