@@ -260,6 +260,7 @@ test('a damaged conversation is backed up, and its readable messages are kept', 
 
   writeFileSync(join(dir, 'sessions/app_1.json'), '{"version":1,"sess');
   expect(store.activeId('app/1')).toBe(id);
+  expect(store.list('app/1')).toMatchObject([{ title: 'Erste Frage 🚀' }]);
   expect(await store.history('app/1', id)).toHaveLength(2);
 });
 

@@ -1,6 +1,14 @@
 // A session's JSONL log: one line per message. A context line replaces everything before it in the
 // model's view, so a run only loads the log from the last context line on.
-import { createReadStream, existsSync, rmSync, statSync } from 'node:fs';
+import {
+  closeSync,
+  createReadStream,
+  existsSync,
+  openSync,
+  readSync,
+  rmSync,
+  statSync,
+} from 'node:fs';
 import { appendFile, copyFile } from 'node:fs/promises';
 import type { LanguageModelV4Message } from '@ai-sdk/provider';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
@@ -75,6 +83,18 @@ export async function* readHistory(path: string): AsyncGenerator<StoredMessage> 
   for await (const line of readLines(path)) if (line?.kind === 'message') yield line;
 }
 
+/** The log's first lines, as far as 64 KB hold them whole. */
+export function readStart(path: string): Line[] {
+  const bytes = Buffer.alloc(64 * 1024);
+  const file = openSync(path, 'r');
+  try {
+    const lines = bytes.toString('utf8', 0, readSync(file, bytes)).split('\n');
+    return lines.slice(0, -1).flatMap((line) => parseLine(line) ?? []);
+  } finally {
+    closeSync(file);
+  }
+}
+
 /** Keeps a copy of the file, and rewrites it with the lines that can be read. */
 async function repair(path: string, sessionId: string): Promise<void> {
   const copyPath = asideName(path);
@@ -92,11 +112,15 @@ async function repair(path: string, sessionId: string): Promise<void> {
 /** Undefined stands for a damaged line. A crash can also leave a last one without an end. */
 async function* readLines(path: string, start = 0): AsyncGenerator<Line | undefined> {
   for await (const bytes of readByLine(path, start)) {
-    let line: Line | undefined;
-    try {
-      if (bytes.at(-1) === lineEnd) line = JSON.parse(`${bytes}`);
-    } catch {}
-    yield line;
+    yield bytes.at(-1) === lineEnd ? parseLine(`${bytes}`) : undefined;
+  }
+}
+
+function parseLine(text: string): Line | undefined {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
   }
 }
 
