@@ -69,8 +69,8 @@ export const modelFailureSteps = defineTexts({
     zh: '请充值或换一个模型，然后说一声“继续”。',
   },
   busy: {
-    en: 'Try again in a few minutes.',
-    zh: '请过几分钟再试。',
+    en: 'Try again in a few minutes. If it stays busy, choose another model.',
+    zh: '请过几分钟再试。如果一直很忙，请换一个模型。',
   },
   tooLong: {
     en: 'Ask for smaller steps, or choose another model.',
