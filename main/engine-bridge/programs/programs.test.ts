@@ -207,12 +207,13 @@ test('background output is delivered once, in whole characters, and the process 
   expect(() => process.kill(pid, 0)).toThrow();
 });
 
-test('polling an ended background command gives its exit code', async () => {
+test('an ended background command gives its exit code', async () => {
   const terminal = createTerminalProvider(() => undefined);
   const { sessionId } = await terminal.spawn('exit 3');
   await vi.waitFor(async () => {
     expect(await terminal.poll(sessionId)).toMatchObject({ status: 'exited', exitCode: 3 });
   });
+  expect(await terminal.listProcesses()).toMatchObject([{ sessionId, exitCode: 3 }]);
 });
 
 test('a command line that times out is killed and reported', async () => {

@@ -126,10 +126,11 @@ export function createTerminalProvider(
     },
 
     async listProcesses() {
-      return [...processes].map(([sessionId, { command, status, pid, startedAt }]) => ({
+      return [...processes].map(([sessionId, { command, status, exitCode, pid, startedAt }]) => ({
         sessionId,
         command,
         status,
+        ...(exitCode !== undefined && { exitCode }),
         pid,
         startedAt,
       }));

@@ -215,7 +215,14 @@ export interface TerminalProvider extends HostProvider {
   kill(sessionId: string): Awaitable<void>;
   writeStdin(sessionId: string, data: string): Awaitable<void>;
   listProcesses(): Awaitable<
-    { sessionId: string; command: string; status: ProcessStatus; pid: number; startedAt: number }[]
+    {
+      sessionId: string;
+      command: string;
+      status: ProcessStatus;
+      exitCode?: number;
+      pid: number;
+      startedAt: number;
+    }[]
   >;
 }
 

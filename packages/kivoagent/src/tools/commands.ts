@@ -1,7 +1,7 @@
 // Tools that run programs and command lines through the host's providers.
 import { existsSync } from 'node:fs';
 import { z } from 'zod';
-import type { ExecResult } from '../interface.ts';
+import type { ExecResult, ProcessStatus } from '../interface.ts';
 import { judgeCommandLine, judgeProgram, leavesAppFolder } from './command-policy.ts';
 import { scopeOf, settle } from './command-questions.ts';
 import { locate, sourceOfOutput } from './places.ts';
@@ -89,7 +89,7 @@ export const terminalTools = [
       if (!terminal) return failed('Command lines cannot be run here.');
       const processes = await terminal.listProcesses();
       if (action === 'list') {
-        const lines = processes.map((one) => `${one.sessionId} ${one.status}: ${one.command}`);
+        const lines = processes.map((one) => `${one.sessionId} ${stateOf(one)}: ${one.command}`);
         return lines.join('\n') || `Nothing runs in the background. ${mayBeUnfinished}`;
       }
       if (!processes.some(({ sessionId }) => sessionId === id)) {
@@ -97,9 +97,8 @@ export const terminalTools = [
       }
       switch (action) {
         case 'poll': {
-          const { status, newOutput, exitCode } = await terminal.poll(id);
-          const end = exitCode === undefined ? '' : ` [exit ${exitCode}]`;
-          return shorten(`${status}${end}\n${newOutput}`);
+          const news = await terminal.poll(id);
+          return shorten(`${stateOf(news)}\n${news.newOutput}`);
         }
         case 'log':
           return shorten((await terminal.readLog(id)).output);
@@ -118,6 +117,9 @@ export const terminalTools = [
     },
   }),
 ];
+
+const stateOf = ({ status, exitCode }: { status: ProcessStatus; exitCode?: number }) =>
+  exitCode === undefined ? status : `${status} [exit ${exitCode}]`;
 
 /** Ended processes are forgotten after a while, and all of them when the program quits. */
 const mayBeUnfinished =
