@@ -3,6 +3,7 @@ import { describeFiles } from '../../../../contracts/package/describe-files.ts';
 import type { Locale } from '../../../../contracts/texts/translator.ts';
 import { renderRunGuides } from '../guides.ts';
 import type { SourceReference } from '../workflow/context-files.ts';
+import { listEarlierVersions } from '../workflow/prepare.ts';
 import type { WorkflowRun } from '../workflow/run.ts';
 
 export interface Task {
@@ -55,6 +56,7 @@ export function buildFirstMessage(
   const references = task.sources.map(
     (source) => `- ${'path' in source ? source.path : source.ref}`,
   );
+  const earlier = task.kind === 'edit' ? listEarlierVersions(run.dir) : [];
   const request = [
     `# Task\n\nThe app id is ${run.installId}. ${instructions[task.kind]}`,
     task.kind === 'fix' ? repairLanguage(locale) : requestLanguage(locale),
@@ -62,6 +64,8 @@ export function buildFirstMessage(
     `<request>\n${task.goal}\n</request>`,
     references.length > 0 &&
       `Look at these first, and never change them:\n${references.join('\n')}`,
+    earlier.length > 0 &&
+      `These folders hold the app as it was earlier, the newest first. If the user wants something back, read there how it was instead of guessing:\n${earlier.map((folder) => `- ${folder}`).join('\n')}`,
     `# Files\n\n${describeFiles(run.dir)}`,
   ];
   return [

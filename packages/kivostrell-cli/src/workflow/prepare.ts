@@ -1,5 +1,5 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { join, relative } from 'node:path';
 import { atomicWrite, renameWithRetrySync } from '@kivostrell/node-kit/atomic-write';
 import type { AuthoringOp, PrepareResult } from '../../../../contracts/authoring/commands.ts';
 import {
@@ -22,7 +22,8 @@ import {
   writeStartingFiles,
 } from './starting-files.ts';
 
-const KEPT_REPLACEMENTS = 3;
+/** Each change adds one, so this is also how far back the user can ask for how something was. */
+const KEPT_REPLACEMENTS = 6;
 
 /** The caller holds the director lock. */
 export async function prepareWorkspace(
@@ -107,7 +108,7 @@ function checkSize(editDir: string): void {
 function setFilesAside({ dir, runId }: WorkflowRun): string | undefined {
   const names = listVisible(dir);
   if (names.length === 0) return undefined;
-  const history = join(dir, WORKSPACE_FILES.toolFolder, 'replaced');
+  const history = historyOf(dir);
   mkdirSync(history, { recursive: true });
   const target = mkdtempSync(join(history, `${Date.now()}-${runId}-`));
   for (const name of names) renameWithRetrySync(join(dir, name), join(target, name));
@@ -116,6 +117,21 @@ function setFilesAside({ dir, runId }: WorkflowRun): string | undefined {
   }
   return target;
 }
+
+/** Folders with the app as it was before its last changes, the newest first. */
+export function listEarlierVersions(dir: string): string[] {
+  const history = historyOf(dir);
+  if (!existsSync(history)) return [];
+  const folders = listVisible(history)
+    .sort()
+    .reverse()
+    .map((name) => join(history, name));
+  return folders
+    .filter((folder, i) => !holdSameApp(folder, folders[i - 1] ?? dir))
+    .map((folder) => relative(dir, folder));
+}
+
+const historyOf = (dir: string) => join(dir, WORKSPACE_FILES.toolFolder, 'replaced');
 
 function writeLock(run: WorkflowRun, op: AuthoringOp): Promise<void> {
   const { appId, dir, runId, paths } = run;
