@@ -24,7 +24,7 @@ export function scanOneApp(appId: string): ScannedAppEntry | undefined {
   const read = (name: string) => (present.has(name) ? readOptional(folder, name) : undefined);
 
   const legacy = present.has('kivo.json') ? readKivoJson(folder) : undefined;
-  const stored = readV2Manifest(folder) ?? legacy?.manifest;
+  const stored = readV2Manifest(folder) ?? legacy?.manifest ?? readBranchManifest(appId);
   if (!stored) return undefined;
 
   const entry = isText(stored.entry) ? stored.entry : 'index.html';
@@ -52,6 +52,12 @@ export function scanOneApp(appId: string): ScannedAppEntry | undefined {
     status: 'active',
     ...readLifecycleTimestamps(appId),
   };
+}
+
+/** Stands in for a damaged manifest of the stable copy, or the app would vanish from the list. */
+function readBranchManifest(appId: string): JsonRecord | undefined {
+  const folder = resolveAppRuntimeDirPath(appId, 'branch');
+  return folder ? readV2Manifest(folder) : undefined;
 }
 
 function readOptional(folder: string, name: string): JsonRecord | undefined {

@@ -98,6 +98,17 @@ test.for<[string, Record<string, string | object>, object | undefined]>([
   expect(packages).toMatchObject(expected ? [expected] : []);
 });
 
+test('an app is still listed when the manifest of its stable copy is damaged', async () => {
+  writeApp('halved', {
+    'branch/index.html': '',
+    'branch/manifest.json': v2(),
+    'main/index.html': '',
+    'main/manifest.json': '{"schema_ver',
+  });
+  setActiveAppMode('halved', 'main');
+  expect(await listIds()).toEqual(['halved']);
+});
+
 test('a page of unclosed tags is listed and opened in linear time', () => {
   const page = '<title<html '.repeat(50_000);
   writeApp('app', { 'index.html': page });
