@@ -58,6 +58,26 @@ test('an app that loops while it starts ends in the error page', async () => {
   expect(await stateOf(appId)).toMatchObject({ location: { kind: 'main-slot' } });
 });
 
+test('a page stays whose pictures load for longer than a page may take', async () => {
+  const appId = 'app.local.album';
+  const index = `<input><script>
+    const next = () => {
+      const photo = document.body.appendChild(new Image());
+      photo.onload = performance.now() < 12000 && next;
+      photo.src = 'photo.svg?' + document.images.length;
+    };
+    next();
+  </script>`;
+  const photo = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>';
+  writeApp(desktop, appId, { 'index.html': index, 'photo.svg': photo });
+  const loading = loadApp(desktop, appId);
+  const page = await findAppPage(desktop, appId);
+  await page.getByRole('textbox').fill('Written meanwhile');
+  expect(await loading).toEqual({ ok: true });
+  expect(await page.evaluate('document.readyState')).toBe('interactive');
+  expect(await page.getByRole('textbox').inputValue()).toBe('Written meanwhile');
+});
+
 test('a crashing app is rebuilt three times, then left to the user', async () => {
   const appId = 'app.local.crashing';
   const crashes = await collectNotices(desktop, 'onAppCrashed');

@@ -3,7 +3,7 @@
 import { existsSync } from 'node:fs';
 import { access } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Bridge, Session } from '@kivostrell/desktop-runtime/interface';
+import type { Bridge, Page, Session } from '@kivostrell/desktop-runtime/interface';
 import type { AppViewBounds, AppViewLoadOptions } from '../../../contracts/ipc/app-view.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { isTrialCopyId } from '../../../contracts/package/trial-copy-id.ts';
@@ -234,9 +234,8 @@ export class AppLoader {
     try {
       const copy = findTrialCopy(appId);
       if (entry !== plan.reusable) copy?.preparePage?.(entry.page);
-      await withTimeout(entry.page.load(target), PAGE_TIMEOUT_MS, 'loadURL');
-      if (await copy?.fillLargeStorage?.(entry.page))
-        await withTimeout(entry.page.load(target), PAGE_TIMEOUT_MS, 'loadURL');
+      await loadPage(entry.page, target);
+      if (await copy?.fillLargeStorage?.(entry.page)) await loadPage(entry.page, target);
     } catch (error) {
       signal.throwIfAborted();
       // A crash fails the load a moment before it is reported; the recovery then takes the view.
@@ -365,6 +364,30 @@ export class AppLoader {
       );
       throw failure;
     }
+  }
+}
+
+/**
+ * Fails if the document takes too long. Its pictures may: the user already works in the page, and
+ * would lose what they have written.
+ */
+async function loadPage(page: Page, target: string): Promise<void> {
+  let stage = 'previous' as 'previous' | 'parsing' | 'ready';
+  const stopListening = [
+    page.on('navigated', ({ url, isSamePage }) => {
+      if (!isSamePage && url !== 'about:blank') stage = 'parsing';
+    }),
+    page.on('dom-ready', () => {
+      if (stage === 'parsing') stage = 'ready';
+    }),
+  ];
+  try {
+    await withTimeout(page.load(target), PAGE_TIMEOUT_MS, 'loadURL');
+  } catch (error) {
+    const isOnlySlow = stage === 'ready' && page.isLoading;
+    if (!isOnlySlow) throw error;
+  } finally {
+    for (const stop of stopListening) stop();
   }
 }
 
