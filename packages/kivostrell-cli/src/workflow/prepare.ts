@@ -105,12 +105,12 @@ function checkSize(editDir: string): void {
 }
 
 /** Returns their new folder. They may be somebody's only copy of undelivered work. */
-function setFilesAside({ dir, runId }: WorkflowRun): string | undefined {
+function setFilesAside({ dir }: WorkflowRun): string | undefined {
   const names = listVisible(dir);
   if (names.length === 0) return undefined;
   const history = historyOf(dir);
   mkdirSync(history, { recursive: true });
-  const target = mkdtempSync(join(history, `${Date.now()}-${runId}-`));
+  const target = mkdtempSync(join(history, `${Date.now()}-`));
   for (const name of names) renameWithRetrySync(join(dir, name), join(target, name));
   for (const old of listVisible(history).sort().slice(0, -KEPT_REPLACEMENTS)) {
     rmSync(join(history, old), { recursive: true, force: true });
