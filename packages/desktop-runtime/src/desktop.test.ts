@@ -239,6 +239,27 @@ test('a menu is chosen with the keyboard, a message box answered with the pointe
   expect(await answer).toEqual({ button: 1, isChecked: true });
 });
 
+test('a menu item that the user chooses by key is a command, and one that the page clicks by itself is not', async () => {
+  const pages = browser.contexts()[0]?.pages() ?? [];
+  const shell = pages.find((one) => one.url().endsWith('/index.html')) as TestPage;
+  await shell.evaluate(() => {
+    const item = document.createElement('div');
+    Object.assign(item, { role: 'menuitem', tabIndex: 0, textContent: 'Export' });
+    item.addEventListener('keydown', () => item.click());
+    document.body.append(item);
+  });
+  const item = shell.getByRole('menuitem', { name: 'Export' });
+  const isCommand = () => desktop.typing.takeAct(window.page);
+  await item.press('Enter');
+  await expect.poll(isCommand).toBe(true);
+  await item.press('ArrowDown');
+  await item.evaluate((element: HTMLElement) => element.click());
+  // What the page reports arrives in order.
+  await window.page.run('api.ask()');
+  expect(isCommand()).toBe(false);
+  await item.evaluate((element) => element.remove());
+});
+
 /** Nobody has clicked for the dialog, so the key leads into it: to the list, or the name of a new file. */
 async function enterDialog(control: Locator): Promise<void> {
   const isThere = () => control.evaluate((element) => element === document.activeElement);

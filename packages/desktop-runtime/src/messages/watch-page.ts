@@ -30,13 +30,24 @@ export function watchPage(
   });
   const reportPointer = (event: Event) => event.isTrusted && notice('pointer-down', undefined);
   addEventListener('pointerdown', reportPointer, { capture: true, passive: true });
-  // A button that is pressed by keyboard is clicked too. After a click into a text, the user types.
+  // Enter and Space click a button. A menu item is no button, so its page does that itself.
+  let pressed: EventTarget | null = null;
+  const notePress = ({ isTrusted, key, target }: KeyboardEvent) => {
+    if (!isTrusted || (key !== 'Enter' && key !== ' ')) return;
+    pressed = target;
+    setTimeout(() => {
+      pressed = null;
+    });
+  };
+  addEventListener('keydown', notePress, { capture: true, passive: true });
+  // After a click into a text, the user types.
   const fields =
     'textarea, select, input:not([type=button], [type=submit], [type=file], [type=checkbox])';
   const reportAct = (event: MouseEvent) => {
     const target = event.composedPath()[0] as HTMLElement;
     const isText = target.isContentEditable || target.matches?.(fields);
-    if (event.isTrusted) notice(isText ? 'pointer-down' : 'act', undefined);
+    if (event.isTrusted || event.target === pressed)
+      notice(isText ? 'pointer-down' : 'act', undefined);
   };
   addEventListener('click', reportAct, { capture: true, passive: true });
   // Whoever stops in the middle of a text goes on in it. One that is sent leaves its field by then.
