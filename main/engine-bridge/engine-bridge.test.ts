@@ -82,10 +82,12 @@ test('an app is created while the response streams in, and its usage is recorded
 
   const month = new Date().toISOString().slice(0, 7);
   const ledger = join(getUserDataDir(), 'token-usage/v1', `${month}.kivoagent.jsonl`);
-  await until(() => expect(existsSync(ledger)).toBe(true));
-  const [first = ''] = readFileSync(ledger, 'utf8').split('\n');
-  expect(JSON.parse(first)).toMatchObject({
-    id: 'r1',
+  // Other test files write there too.
+  const line = await until(() => {
+    const found = readFileSync(ledger, 'utf8').match(/.*"id":"r1".*\n/);
+    return found?.[0] ?? expect.fail('The ledger has no line for the run.');
+  });
+  expect(JSON.parse(line)).toMatchObject({
     appId,
     model: 'scripted-model',
     status: 'success',
