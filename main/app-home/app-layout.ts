@@ -1,6 +1,6 @@
 // Determines which folder currently serves an app, in any container layout. This is for readers;
 // writers use `resolveAppDir`.
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import {
   type AppMode,
@@ -54,7 +54,10 @@ function classify(found: Omit<AppLayoutInfo, 'appId' | 'containerDir' | 'layout'
   return found.hasRootIndex ? 'legacy-root' : 'empty';
 }
 
-/** The wanted copy, else the other one, else the container itself: the first that has a page. */
+/**
+ * The wanted copy, else the other one, else the container itself: the first that has a page. A power
+ * failure can leave an empty one, which counts only if there is no other.
+ */
 export function resolveAppRuntimeDir(
   appId: string,
   mode: RuntimeReadMode = 'active',
@@ -67,10 +70,19 @@ export function resolveAppRuntimeDir(
     branch: info.hasBranchIndex,
     root: info.hasRootIndex,
   };
-  const found = ([wanted, other, 'root'] as const).find((candidate) => hasPage[candidate]);
-  if (!found) return null;
-  const dir = found === 'root' ? info.containerDir : join(info.containerDir, found);
-  return { dir, mode: found, layout: info.layout };
+  const copies = ([wanted, other, 'root'] as const)
+    .filter((copy) => hasPage[copy])
+    .map((copy) => ({ mode: copy, dir: join(info.containerDir, copy === 'root' ? '' : copy) }));
+  const found = copies.find(({ dir }) => !isEmpty(join(dir, 'index.html'))) ?? copies[0];
+  return found ? { ...found, layout: info.layout } : null;
+}
+
+function isEmpty(file: string): boolean {
+  try {
+    return statSync(file).size === 0;
+  } catch {
+    return false;
+  }
 }
 
 export function resolveAppRuntimeDirPath(appId: string, mode?: RuntimeReadMode): string | null {

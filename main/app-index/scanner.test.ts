@@ -98,15 +98,14 @@ test.for<[string, Record<string, string | object>, object | undefined]>([
   expect(packages).toMatchObject(expected ? [expected] : []);
 });
 
-test('an app is still listed when the manifest of its stable copy is damaged', async () => {
-  writeApp('halved', {
-    'branch/index.html': '',
-    'branch/manifest.json': v2(),
-    'main/index.html': '',
-    'main/manifest.json': '{"schema_ver',
-  });
-  setActiveAppMode('halved', 'main');
-  expect(await listIds()).toEqual(['halved']);
+test('the branch copy stands in for a stable one whose manifest or page is damaged', async () => {
+  const branch = { 'branch/index.html': '<p>', 'branch/manifest.json': v2({ name: 'Branch' }) };
+  const damaged = { 'main/index.html': '<p>', 'main/manifest.json': '{"schema_ver' };
+  writeApp('halved', { ...branch, ...damaged });
+  writeApp('emptied', { ...branch, 'main/index.html': '', 'main/manifest.json': v2() });
+  for (const appId of ['halved', 'emptied']) setActiveAppMode(appId, 'main');
+  const names = (await scanAppsIndex()).map((app) => app.package.manifest.name);
+  expect(names).toEqual(['Branch', 'Branch']);
 });
 
 test('a page of unclosed tags is listed and opened in linear time', () => {
