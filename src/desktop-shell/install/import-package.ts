@@ -1,6 +1,7 @@
 import type { PackagePeek } from '../../../contracts/ipc/package-transfer.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { normalizeV2IdToV1AppId } from '../../../contracts/package/app-id.ts';
+import { isV2ZipHeader } from '../../../contracts/package/zip/rules.ts';
 import { notifyAndRefresh } from '../../bridge/install-notice.ts';
 import { requestInstall } from '../../bridge/request-install.ts';
 import { desktopAPI } from '../../desktop-api.ts';
@@ -34,12 +35,14 @@ export async function importKivoFile(file: File): Promise<ImportResult> {
 
 async function importPackage(bytes: Uint8Array): Promise<string | undefined> {
   const { locale } = useUIStore.getState();
-  const isArchive = (await desktopAPI()?.kivoImportSniff?.(bytes))?.kind === 'v2';
   const peek = await desktopAPI()?.kivoImportV2PeekCapabilities?.(bytes, locale);
   if (!peek?.ok) {
+    const isArchive = (await desktopAPI()?.kivoImportSniff?.(bytes))?.kind === 'v2';
     if (peek && !isArchive) throw new Error(t('install.notAPackage'));
     throw new Error(peek?.error ?? t('install.needsDesktop'));
   }
+  // Each call that takes the whole package costs seconds with a large one.
+  const isArchive = isV2ZipHeader(bytes);
   // Before the question: right after the answer, the user may already be on the way elsewhere.
   const place = placeShown(useUIStore.getState());
   if (!(await reviewPackage(peek))) return undefined;
