@@ -140,8 +140,9 @@ test('the branch is compared with main, merged and discarded', async () => {
   expect(readFileSync(indexOf('branch'), 'utf8')).toBe(pageOf('Second'));
   expect(await button('Discard').isDisabled()).toBe(true);
   await button('Publish').waitFor();
-  await button('Close the editor').click();
-  await button('Edit App').waitFor();
+  await button('Close the editor').press('Enter');
+  const isFocused = (one: Element) => one === document.activeElement;
+  await expect.poll(() => button('Edit App').evaluate(isFocused)).toBe(true);
   await expect.poll(pageOnTop).toBe('app');
 });
 

@@ -63,7 +63,7 @@ export function BranchControls({ appId, session, ...marketplace }: BranchControl
             {notice.text}
             {/* The stable copy cannot be used while the editor is open. */}
             {!notice.isError && copies?.mode === 'main' && (
-              <Button size="sm" onClick={() => useUIStore.getState().setEditingAppId(null)}>
+              <Button size="sm" onClick={() => closeEditor(appId)}>
                 {t('branch.closeEditor')}
               </Button>
             )}
@@ -89,4 +89,10 @@ export function BranchControls({ appId, session, ...marketplace }: BranchControl
       )}
     </div>
   );
+}
+
+/** The button that was pressed goes with the editor, so the one that opens it again takes the focus. */
+function closeEditor(appId: string): void {
+  document.querySelector<HTMLElement>(`[data-edits="${CSS.escape(appId)}"]`)?.focus();
+  useUIStore.getState().setEditingAppId(null);
 }

@@ -105,6 +105,7 @@ export function EditButton(props: {
       icon={GitBranch}
       title={label}
       aria-expanded={props.state === 'shown'}
+      data-edits={props.appId}
       className="relative min-h-7.5 rounded-lg px-1.75 text-[13px] aria-expanded:bg-hover aria-expanded:text-primary @md:px-2.5"
       onClick={(event) => {
         // The chat takes the keyboard once it has loaded, unless a control still has it.
