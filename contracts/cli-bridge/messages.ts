@@ -22,6 +22,11 @@ export interface HealthResponse extends RuntimeInstancePayload {
   desktopVersion: string;
 }
 
+export interface AppInfoRequest {
+  /** Where the caller delivers to; the branch copy by default. */
+  installMode?: AppMode;
+}
+
 export interface AppInfo {
   ok: true;
   appId: string;
@@ -29,7 +34,7 @@ export interface AppInfo {
   hasMain: boolean;
   /** Counts the installs and updates through the bridge; `If-Match` is compared with it. */
   rev: number;
-  /** The folder that an edit starts from: the branch copy if there is one. Never write to it. */
+  /** The copy that a delivery replaces, from which an edit has to start. Never write to it. */
   editDir: string | null;
   /** Changes with the files of `editDir`, whoever edits them. */
   contentHash: string | null;

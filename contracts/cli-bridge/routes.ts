@@ -4,6 +4,7 @@ import type { JourneyResult } from '../journeys/result.ts';
 import type { WalkReport } from '../self-test/report.ts';
 import type {
   AppInfo,
+  AppInfoRequest,
   DebugRecord,
   HealthResponse,
   InstallRequest,
@@ -40,7 +41,7 @@ type Lease = LeaseFacts & { leaseId: string };
 export interface BridgeCalls {
   health: Call<undefined, HealthResponse>;
   /** Also answers for an app that isn't installed. */
-  appInfo: Call<undefined, AppInfo>;
+  appInfo: Call<AppInfoRequest, AppInfo>;
   /** 409 `E_CONFLICT`; like `update`, 409 `E_REV_MISMATCH` and 423 `E_LOCKED`. */
   install: Call<InstallRequest, InstallResponse>;
   update: Call<InstallRequest, UpdateResponse>;

@@ -6,7 +6,12 @@ import type { AppInfo, LeaseFacts } from '../../contracts/cli-bridge/messages.ts
 import { LEASE_HEADER } from '../../contracts/cli-bridge/routes.ts';
 import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
 import { hashComparableAppFiles } from '../app-branch/hash.ts';
-import { CLI_REV_FILENAME, getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
+import {
+  type AppMode,
+  CLI_REV_FILENAME,
+  getAppContainerDir,
+  resolveAppDir,
+} from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { getLeaseManager, type Lease } from '../logs/leases.ts';
 import { BridgeError, type BridgeRequest } from './http.ts';
@@ -18,9 +23,10 @@ function holdsApp(folder: string): boolean {
   return has('index.html') && (has('manifest.json') || has('kivo.json'));
 }
 
-function findEditDir(appId: string): string | undefined {
-  const copies = [resolveAppDir(appId), resolveAppDir(appId, 'main'), getAppContainerDir(appId)];
-  return copies.find(holdsApp);
+function findEditDir(appId: string, installMode: AppMode = 'branch'): string | undefined {
+  const modes = [installMode, 'branch', 'main'] as const;
+  const copies = modes.map((mode) => resolveAppDir(appId, mode));
+  return [...copies, getAppContainerDir(appId)].find(holdsApp);
 }
 
 export const isInstalled = (appId: string) => findEditDir(appId) !== undefined;
@@ -31,10 +37,10 @@ export function resolveInstalledId(appId: string): string {
   return installId !== appId && !isInstalled(appId) && isInstalled(installId) ? installId : appId;
 }
 
-export function describeApp(appId: string): Promise<AppInfo> {
+export function describeApp(appId: string, installMode?: AppMode): Promise<AppInfo> {
   // Under the lock: in the middle of a merge the app would look missing.
   return withContainerLock(appId, async () => {
-    const editDir = findEditDir(appId) ?? null;
+    const editDir = findEditDir(appId, installMode) ?? null;
     return {
       ok: true,
       appId,

@@ -58,9 +58,8 @@ export async function updateApp(request: BridgeRequest): Promise<UpdateResponse>
   const auditGrants = watchDeclaredGrants(sourceOf(descriptor), targetAppId, installMode);
   const isMain = installMode === 'main';
   if (!isMain) await acceptImport(targetAppId);
-  // Without a revision, the caller may not know of the changes that wait in the branch copy.
-  const reforks =
-    isMain && (request.ifMatch !== undefined || !(await hasWaitingChanges(targetAppId)));
+  // The package was made from the main copy, so it lacks the changes that wait in the branch copy.
+  const reforks = isMain && !(await hasWaitingChanges(targetAppId));
   const { appId } = unwrap(
     await installService.installArtifact({
       ...descriptor,

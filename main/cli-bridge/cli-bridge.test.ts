@@ -7,6 +7,7 @@ import { callBridge, followLogs } from '../../contracts/cli-bridge/client.ts';
 import { readDiscovery } from '../../contracts/cli-bridge/discovery.ts';
 import { bridgePath } from '../../contracts/cli-bridge/routes.ts';
 import { useInstallFolders } from '../../testing/install-folders.ts';
+import { dataOf, runKivoapp } from '../../testing/kivoapp.ts';
 import {
   readFiles,
   requestFor,
@@ -18,9 +19,11 @@ import {
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
 import { getStagingBase, registerMount, resolveMount } from '../app-home/staging-mounts.ts';
+import { getAppBranchState } from '../app-lifecycle/branch-requests.ts';
 import { connectPorts } from '../core/ports.ts';
 import { installService } from '../install/install-service.ts';
 import { getLogFacade } from '../logs/services.ts';
+import { describeApp } from './app-info.ts';
 import { startCliBridgeServer } from './entry.ts';
 import { MAX_BODY_BYTES } from './http.ts';
 import { readAppMemorySnapshot } from './memory.ts';
@@ -152,4 +155,36 @@ test('the first edit of an imported app can be discarded', async () => {
     (copy) => readFiles(resolveAppDir(sampleAppId, copy))['index.html'],
   );
   expect(pages).toEqual(['v1.0.0', 'v1.1.0']);
+});
+
+test('an outside agent changes the version that runs, and what waits in the branch stays', async () => {
+  const { userData } = await useInstallFolders();
+  await startBridge();
+  const release = (version: string, origin: 'marketplace' | 'update') =>
+    installService.installArtifact(requestFor(zipOf(sampleFiles({ version })), { origin }));
+  const kivoapp = async (...args: string[]) =>
+    dataOf(
+      await runKivoapp(userData, [...args, '--json'], {
+        KIVOSTRELL_DISCOVERY_PATH: join(userData, 'cli-bridge.json'),
+      }),
+    );
+  const change = async (dir: string) => {
+    await kivoapp('edit', 'prepare', '--app-id', sampleAppId, '--dir', dir);
+    const page = `${readFiles(join(userData, dir))['index.html']}, ${dir}`;
+    writeFiles(join(userData, dir), { 'index.html': page });
+    const { rev } = await describeApp(sampleAppId);
+    await kivoapp('update', dir, '--if-match', `rev:${rev}`);
+  };
+  const pages = () =>
+    (['main', 'branch'] as const).map(
+      (copy) => readFiles(resolveAppDir(sampleAppId, copy))['index.html'],
+    );
+
+  await release('1.0.1', 'marketplace');
+  await change('first');
+  expect(pages()).toEqual(['v1.0.1, first', 'v1.0.1, first']);
+  await release('1.0.2', 'update');
+  await change('second');
+  expect(pages()).toEqual(['v1.0.2, second', 'v1.0.1, first']);
+  expect(await getAppBranchState(sampleAppId)).toMatchObject({ mergeReplacesWork: true });
 });

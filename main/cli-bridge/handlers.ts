@@ -45,7 +45,8 @@ const handlers: {
     desktopVersion: getAppVersion(),
     ...runtimeInstancePayload(getUserDataDir()),
   }),
-  appInfo: ({ appId }) => describeApp(appId),
+  appInfo: ({ appId, input }) =>
+    describeApp(appId, input.installMode === 'main' ? 'main' : 'branch'),
   install: installApp,
   update: updateApp,
   promote: promoteApp,

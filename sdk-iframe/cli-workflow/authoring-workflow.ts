@@ -22,7 +22,10 @@ export interface WorkflowStep
   dryRun?: boolean;
 }
 
-/** Steps have no time limit, and wait while another run holds the app's director lock. */
+/**
+ * Steps have no time limit, and wait while another run holds the app's director lock. They work on the
+ * branch copy: the main copy changes only by a promotion or the user's merge.
+ */
 export class KivoappAuthoringWorkflow {
   readonly #host: CliHost;
 
@@ -34,10 +37,8 @@ export class KivoappAuthoringWorkflow {
     return this.#runKivoapp(prepareArguments(opOf(step), step, step.sourceRefs), step);
   }
 
-  /** Always to the branch copy: the main copy changes only by a promotion or the user's merge. */
   deliver(step: WorkflowStep): Promise<LockRetryResult> {
-    const env = { KIVOSTRELL_SDK_CREATE_BRANCH_FIRST: '1' };
-    return this.#runKivoapp(deliverArguments(opOf(step), step, step.dryRun), step, env);
+    return this.#runKivoapp(deliverArguments(opOf(step), step, step.dryRun), step);
   }
 
   dryRun(step: WorkflowStep): Promise<LockRetryResult> {
@@ -49,7 +50,8 @@ export class KivoappAuthoringWorkflow {
     return parseEventJsonl(stdout);
   }
 
-  #runKivoapp(args: string[], step: WorkflowStep, env?: NodeJS.ProcessEnv) {
+  #runKivoapp(args: string[], step: WorkflowStep) {
+    const env = { KIVOSTRELL_SDK_CREATE_BRANCH_FIRST: '1' };
     const { dir, signal, shouldAbort, onLockWait, onOutput } = step;
     const options = { cwd: dir, env, signal, shouldAbort, onLockWait, onOutput };
     return runCliWithLockRetry(this.#host, args, options);

@@ -226,18 +226,14 @@ test('an app is created on its branch, promoted, and updated under revision and 
   const release = pack(pageOf('Three'), { version: '2.0.0' });
   const damaged = { ...release, checksum: kivoPackage.checksum };
   expect((await call('update', { input: { kivoPackage: damaged } })).error).toMatch(/^E_CHECKSUM/);
-  const toMain = { input: { kivoPackage: release, focus: false } };
-  // Whoever names no revision may not know of the change that waits.
+  const toMain = { input: { kivoPackage: release, focus: false }, ifMatch: 2 };
+  // The change that waits is not in the package.
   expect((await call('update', toMain)).json).toMatchObject({
     rev: 3,
     activeMode: 'main',
     branchReforked: false,
   });
   expect([await readHeading(), copyOf('branch')]).toEqual(['Three', pageOf('Two')]);
-  expect((await call('update', { ...toMain, ifMatch: 3 })).json).toMatchObject({
-    branchReforked: true,
-  });
-  expect(copyOf('branch')).toBe(pageOf('Three'));
 });
 
 test('a snapshot describes a hidden app, and its input probe restores the field', async () => {

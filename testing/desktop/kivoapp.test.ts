@@ -131,7 +131,8 @@ test('a developer prepares, delivers, updates and debugs an app', async () => {
   mkdirSync(join(editDir, 'many'));
   for (let number = 0; number < 20_000; number++) write(join(editDir, 'many', `${number}`), '');
   const copy = join(desktop.home, 'copy');
-  const tooMany = await kivoapp('edit', 'prepare', '--app-id', appId, '--dir', copy);
+  const prepare = ['edit', 'prepare', '--app-id', appId, '--dir', copy];
+  const tooMany = await runKivoapp(desktop.home, prepare, branchFirst);
   expect(tooMany.stderr).toMatch(/E_VALIDATION.*too many files/);
   rmSync(join(editDir, 'many'), { recursive: true });
 });

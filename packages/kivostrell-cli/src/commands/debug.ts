@@ -9,7 +9,7 @@ import { readInputFile } from '../read-input-file.ts';
 import { findTargetApp } from '../target-app.ts';
 
 const STABLE_COPY_NOTE =
-  'This is the stable copy, which the user has open. It lacks the latest changes: they are on the branch copy, which shows while the app is open in its editor.';
+  'This is the stable copy, which the user has open. It lacks the latest changes of the branch copy, which shows while the app is open in its editor.';
 
 export const check: Run = async (args) => {
   const appId = findTargetApp(args);

@@ -114,7 +114,8 @@ class Delivery {
     });
     for (const [gate] of impliedGates) this.#report(gate, { state: 'passed' });
     this.#report('install', { state: 'passed' });
-    const { contentHash } = await callDesktop('appInfo', { appId: installed.appId });
+    const { appId, installMode } = installed;
+    const { contentHash } = await callDesktop('appInfo', { appId, input: { installMode } });
     await writeBaseline(this.#run, contentHash, filesHash);
     return installed;
   }

@@ -11,6 +11,7 @@ import type { Arguments } from '../arguments.ts';
 import { CliError, usageError } from '../cli-error.ts';
 import { callDesktop } from '../desktop.ts';
 import { printLine } from '../terminal.ts';
+import { chooseInstallMode } from './package-file.ts';
 
 export class WorkflowRun {
   readonly dir: string;
@@ -56,9 +57,10 @@ export class WorkflowRun {
 
   /** An older app may be installed under the id as it was given. */
   async findApp() {
-    const app = await callDesktop('appInfo', { appId: this.appId });
+    const input = { installMode: chooseInstallMode() };
+    const app = await callDesktop('appInfo', { appId: this.appId, input });
     if (app.installed || this.appId === this.installId) return app;
-    return callDesktop('appInfo', { appId: this.installId });
+    return callDesktop('appInfo', { appId: this.installId, input });
   }
 
   enter(state: RunState): Promise<void> {
