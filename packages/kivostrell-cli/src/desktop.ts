@@ -12,15 +12,22 @@ export const NO_DESKTOP_CODE = 'E_NO_DESKTOP';
 const DEFAULT_TIMEOUT_MS = 120_000;
 /** These may wait for the user to answer a dialog. */
 const untimedRoutes: BridgeRouteName[] = ['install', 'update'];
+const NOTE_AFTER_MS = 20_000;
+const WAITING_NOTE =
+  'Still waiting for KivoStrell. It may be asking the user a question: tell them to look at its window.\n';
 
 export async function callDesktop<Route extends BridgeRouteName>(
   route: Route,
   options: BridgeCallOptions<BridgeCalls[Route]['input']>,
 ): Promise<BridgeCalls[Route]['output']> {
+  const isUntimed = untimedRoutes.includes(route);
   const signal =
-    options.signal ??
-    (untimedRoutes.includes(route) ? undefined : AbortSignal.timeout(DEFAULT_TIMEOUT_MS));
+    options.signal ?? (isUntimed ? undefined : AbortSignal.timeout(DEFAULT_TIMEOUT_MS));
+  const note = isUntimed
+    ? setTimeout(() => process.stderr.write(WAITING_NOTE), NOTE_AFTER_MS)
+    : undefined;
   const result = await callBridge(route, { ...options, signal });
+  clearTimeout(note);
   if (result.ok) return result.json;
   if (signal?.aborted) throw new CliError('E_TIMEOUT', 'the desktop did not answer in time.');
   throw toDesktopError(result);

@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import {
   existsSync,
   mkdirSync,
@@ -6,13 +7,16 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { reportsDirectorLock } from '../../../contracts/authoring/commands.ts';
 import { coerceManifestForInstall } from '../../../contracts/authoring/manifest-coercion.ts';
 import { dataOf, runKivoapp } from '../../../testing/kivoapp.ts';
 import { commands } from './command-table.ts';
+import { callDesktop } from './desktop.ts';
 
 let home: string;
 beforeEach(() => {
@@ -67,6 +71,26 @@ test('without a desktop, one line says what to do', async () => {
     error: { code: 'E_NO_DESKTOP' },
   });
   await expectFailure('mcp', 1, /KIVOSTRELL_TARGET_APP_ID is required for authoring MCP/);
+});
+
+test('a caller who waits for the user learns why', async () => {
+  const desktop = createServer();
+  onTestFinished(() => void desktop.close().closeAllConnections());
+  await once(desktop.listen(0, '127.0.0.1'), 'listening');
+  const { port } = desktop.address() as AddressInfo;
+  write('cli-bridge.json', { port, token: 'token' });
+  vi.stubEnv('KIVOSTRELL_DISCOVERY_PATH', join(home, 'cli-bridge.json'));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const print = vi.spyOn(process.stderr, 'write').mockReturnValue(true);
+
+  const update = callDesktop('update', { appId: 'app.local.timer' });
+  const [, response] = await once(desktop, 'request');
+  expect(print).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(30_000);
+  expect(print.mock.calls).toEqual([[expect.stringContaining('asking the user')]]);
+  response.end('{"ok":true}');
+  await update;
 });
 
 test("prepare keeps written files, and refuses folders that aren't the app's", async () => {
