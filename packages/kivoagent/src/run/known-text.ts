@@ -62,6 +62,19 @@ export class KnownText {
     if (!isComposed) this.#sources += `\n${text.replaceAll('&amp;', '&')}`;
   }
 
+  /**
+   * Lets the agent follow a page's links to the same host. To any other, a relative link could carry what
+   * only this one knows.
+   */
+  addLinks(html: string, page: string): void {
+    const host = URL.parse(page)?.hostname;
+    // URLs ignore line breaks, so a link over several lines could be put together from a choice of them.
+    for (const [, link = ''] of html.matchAll(/\bhref=["']?([^"'\s<>]+)/gi)) {
+      const url = URL.parse(link.replaceAll('&amp;', '&'), page);
+      if (url?.hostname === host) this.#sources += `\n${url?.href}`;
+    }
+  }
+
   /** Takes over which site has sent which words, from the conversation's last run. */
   goOnFrom(last: KnownText): void {
     for (const [receiver, words] of last.#heard) this.#heard.set(receiver, words);

@@ -26,12 +26,15 @@ export function recallMessages(messages: readonly Message[], known: KnownText): 
 export function recallAnswer(
   answer: { content: string; isError?: boolean | undefined },
   tool: EngineTool | undefined,
+  input: unknown,
   known: KnownText,
 ): void {
   if (tool?.wording === null) return;
   // An error repeats what the agent has written.
   const wording = (!answer.isError && tool?.wording) || { isComposed: true };
   known.recall(answer.content, wording);
+  const page = answer.isError ? undefined : tool?.pageOf?.(input);
+  if (page) known.addLinks(answer.content, page);
 }
 
 /** Tells a run what the conversation's earlier tool calls have answered. */
@@ -40,13 +43,15 @@ export function recallAnswers(
   tools: ReadonlyMap<string, EngineTool>,
   known: KnownText,
 ): void {
+  const inputs = new Map<string, unknown>();
   for (const { content } of messages) {
     for (const part of content) {
+      if (part.type === 'tool-call') inputs.set(part.toolCallId, part.input);
       if (part.type !== 'tool-result' || !('value' in part.output)) continue;
-      const { toolName, output } = part;
+      const { toolCallId, toolName, output } = part;
       const answer = { content: String(output.value), isError: output.type === 'error-text' };
       if (toolName === 'ask_user') known.addOwn(answer.content, { isEarlier: true });
-      else recallAnswer(answer, tools.get(toolName), known);
+      else recallAnswer(answer, tools.get(toolName), inputs.get(toolCallId), known);
     }
   }
 }

@@ -4,6 +4,7 @@ import { z } from 'zod';
 import type { ExecResult, ProcessStatus } from '../interface.ts';
 import { judgeCommandLine, judgeProgram, leavesAppFolder } from './command-policy.ts';
 import { scopeOf, settle } from './command-questions.ts';
+import { pagePrintedBy } from './outgoing.ts';
 import { locate, sourceOfOutput } from './places.ts';
 import { defineTool, failed, shorten, type ToolCall, type ToolOutput } from './tool.ts';
 
@@ -19,6 +20,7 @@ export const execTool = defineTool({
     cwd: z.string().optional(),
     timeout_ms: z.int().min(1).max(maxTimeoutMs).optional(),
   }),
+  pageOf: ({ command, args }) => pagePrintedBy(lineOf([command, ...args])),
   async run({ command, args, cwd, timeout_ms }, call) {
     const { execProvider } = call.host;
     if (!execProvider) return failed('Programs cannot be run here.');
@@ -27,7 +29,7 @@ export const execTool = defineTool({
     const isAsked = (await execProvider.isAllowed?.(command)) === false;
     const words = [command, ...args];
     const verdict = judgeProgram(words, scopeOf(call, workdir));
-    const line = words.map(quote).join(' ');
+    const line = lineOf(words);
     const refusal = isAsked ? undefined : await settle(verdict, line, cwd, call);
     if (refusal) return failed(refusal);
     call.known.add(sourceOfOutput(line, workdir));
@@ -52,6 +54,7 @@ export const terminalTools = [
       timeout_ms: z.int().min(1).max(maxTimeoutMs).optional(),
       background: z.boolean().default(false),
     }),
+    pageOf: ({ command }) => pagePrintedBy(command),
     async run({ command, cwd, timeout_ms, background }, call) {
       const terminal = call.host.terminalProvider;
       if (!terminal) return failed('Command lines cannot be run here.');
@@ -125,6 +128,7 @@ const stateOf = ({ status, exitCode }: { status: ProcessStatus; exitCode?: numbe
 const mayBeUnfinished =
   'What ran earlier may have failed or been cut off, as when KivoStrell was closed: look at its results before you call it done.';
 
+const lineOf = (words: string[]) => words.map(quote).join(' ');
 const quote = (word: string) =>
   /^[\w./:=@%+,-]+$/.test(word) ? word : `'${word.replaceAll("'", String.raw`'\''`)}'`;
 

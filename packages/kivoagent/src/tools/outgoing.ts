@@ -61,22 +61,73 @@ export const onlyReads = (line: string, known: KnownText): boolean =>
     return isReader(program, args) || (!writesFile && isDownload(words, known));
   }) ?? false;
 
-/** Options of the programs that download, and those of them that a value follows. */
-const downloadOptions =
-  /^(-[sSLfgkIJOqo#]+-?|-[mPb]|--(silent|show-error|location|fail|compressed|head|remote-name|quiet|output|max-time|retry|output-document|depth(=\d+)?|branch|single-branch))$/;
-const optionsWithValue = /^(-\w*[omPb]|--(output|max-time|retry|output-document|depth|branch))$/;
+/** What follows an option that takes a value is no address. The same letter can mean something else elsewhere. */
+const downloaders: Record<string, { options: RegExp; optionsWithValue: RegExp }> = {
+  curl: {
+    options:
+      /^(-[sSLfgkIJOq#]+|-[sSLfgkIJq#]*o-|--(silent|show-error|location|fail|compressed|head|remote-name))$/,
+    optionsWithValue: /^(-[sSLfgkIJq#]*[om]|--(output|max-time|retry))$/,
+  },
+  wget: {
+    options: /^(-[qS]+|-[qS]*O-|--quiet)$/,
+    optionsWithValue: /^(-[qS]*[OoP]|--output-document)$/,
+  },
+  'git clone': {
+    options: /^(-q|--(quiet|depth=\d+|single-branch))$/,
+    optionsWithValue: /^(-[bo]|--(depth|branch))$/,
+  },
+};
 
-function isDownload([program = '', ...given]: string[], known: KnownText): boolean {
-  const args = program === 'git' && given[0] === 'clone' ? given.slice(1) : given;
-  if (!/^(curl|wget)$/.test(program) && args === given) return false;
-  const isValue = (at: number) =>
-    optionsWithValue.test(args[at - 1] ?? '') ||
-    (program === 'wget' && /O$/.test(args[at - 1] ?? ''));
-  return args.every((arg, at) => {
-    if (isValue(at)) return true;
-    if (arg.startsWith('-')) return downloadOptions.test(arg);
-    // The folder of a clone.
-    if (program === 'git' && !arg.includes(':')) return true;
-    return !known.addressCarries(/^\w+:\/\//.test(arg) ? arg : `http://${arg}`);
-  });
+/** What a command loads, if it does nothing else. */
+function downloadsOf([program = '', ...given]: string[]): string[] | undefined {
+  const isClone = program === 'git' && given[0] === 'clone';
+  const downloader = downloaders[isClone ? 'git clone' : program];
+  if (!downloader) return undefined;
+  const { options, optionsWithValue } = downloader;
+  const args = isClone ? given.slice(1) : given;
+  const addresses: string[] = [];
+  for (let at = 0; at < args.length; at++) {
+    const arg = args[at] ?? '';
+    if (optionsWithValue.test(arg)) at += 1;
+    else if (arg.startsWith('-')) {
+      if (!options.test(arg)) return undefined;
+    } else if (!isClone || arg.includes(':')) {
+      // Git also takes `git@host:path`.
+      const address = arg.replace(/^([\w.-]+@[\w.-]+):(?!\/\/)/, 'ssh://$1/');
+      addresses.push(/^\w+:\/\//.test(address) ? address : `http://${address}`);
+    }
+  }
+  return addresses;
+}
+
+const isDownload = (words: string[], known: KnownText): boolean =>
+  downloadsOf(words)?.every((one) => URL.canParse(one) && !known.addressCarries(one)) ?? false;
+
+/** Programs that only choose among the lines they are given, with such arguments, one a line. */
+const lineFilters: Record<string, RegExp> = {
+  // A second operand would be a file.
+  grep: /^(-(?=\w)[iovwxnahcEFP]*([ABCm]\n?\d+)?\n)*[^\n-][^\n]*$/,
+  head: /^(-\d+|-[nc]\n?\d+)?$/,
+  tail: /^(-\d+|-[nc]\n?\+?\d+)?$/,
+  sort: /^(-[fnru]+)?$/,
+};
+
+/**
+ * The address of the page that a line prints, if it can print nothing else. With redirects, which wget always
+ * follows, the page could be another host's, even one of the user's own network.
+ */
+export function pagePrintedBy(line: string): string | undefined {
+  // The strict parser takes no patterns, which could add files.
+  const [loading = [], ...filters] = parsePlainLine(line.replaceAll(' 2>/dev/null', '')) ?? [];
+  const [address = '', ...others] = downloadsOf(loading) ?? [];
+  const isWhole =
+    loading[0] === 'curl' &&
+    // In PowerShell, this can be the name of another program.
+    process.platform !== 'win32' &&
+    !loading.some((word) => /^(-\w*L|--location$)/.test(word)) &&
+    others.length === 0 &&
+    // Programs differ in how they read unusual addresses.
+    /^https?:\/\/[\w.-]+(:\d+)?([/?#]|$)/.test(address) &&
+    filters.every(([program = '', ...args]) => lineFilters[program]?.test(args.join('\n')));
+  return isWhole ? address : undefined;
 }

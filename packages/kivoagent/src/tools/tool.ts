@@ -78,6 +78,8 @@ export interface EngineTool<Call = ToolCall> {
    * they say nothing that the call has not said.
    */
   wording?: Wording | null;
+  /** The address of the page that the call answers with, if the answer can hold nothing else. */
+  pageOf?(input: unknown): string | undefined;
   /** It tells the run's known text by itself whose text it has read. */
   notesItself?: true;
   /** The app that offers it. */
@@ -93,6 +95,7 @@ export function defineTool<Input extends z.ZodObject, Call = ToolCall>(tool: {
   input: Input;
   phase: OpPhase;
   wording?: Wording | null;
+  pageOf?(input: z.infer<Input>): string | undefined;
   changedApp?(input: z.infer<Input>, call: Call): Promise<string | undefined> | string | undefined;
   run(input: z.infer<Input>, call: Call): Promise<ToolReply> | ToolReply;
 }): EngineTool<Call> {
@@ -107,6 +110,10 @@ export function defineTool<Input extends z.ZodObject, Call = ToolCall>(tool: {
     definition: { name: tool.name, description: tool.description, inputSchema },
     phase: tool.phase,
     ...(tool.wording !== undefined && { wording: tool.wording }),
+    pageOf(input) {
+      const { data } = tool.input.safeParse(input);
+      return data && tool.pageOf?.(data);
+    },
     async changedApp(input, call) {
       const { data } = tool.input.safeParse(input);
       return data && tool.changedApp?.(data, call);

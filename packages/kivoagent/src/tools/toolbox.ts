@@ -62,7 +62,7 @@ const supervise = (tool: EngineTool, mayLeave: boolean): EngineTool => ({
     });
     const answer = typeof reply === 'string' ? { content: reply } : reply;
     // What a script has been given is not of the page.
-    if ('content' in answer) recallAnswer(answer, given ? undefined : tool, known);
+    if ('content' in answer) recallAnswer(answer, given ? undefined : tool, input, known);
     return reply;
   },
 });
