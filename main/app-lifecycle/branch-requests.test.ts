@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -215,6 +215,28 @@ test('a merge warns of replaced changes only if the branch copy was not made fro
   expect(await isWarned()).toBe(false);
   writeFiles(resolveAppDir(appId, 'main'), { 'index.html': 'other changes' });
   expect(await isWarned()).toBe(true);
+});
+
+test.each<[string, damage: (folder: string) => void]>([
+  ['an empty page', (folder) => writeFiles(folder, { 'start.html': '' })],
+  ['no page', (folder) => rmSync(join(folder, 'start.html'))],
+  ['half a manifest', (folder) => writeFiles(folder, { 'manifest.json': '{"schema_ver' })],
+])('a stable copy with %s never replaces the branch copy', async (_, damage) => {
+  const manifest = { schema_version: 2, id: appId, name: 'A', version: '1.0.0' };
+  writeFiles(resolveAppDir(appId), {
+    'manifest.json': JSON.stringify({ ...manifest, entry: 'start.html' }),
+    'start.html': 'A',
+    'index.html': 'A',
+  });
+  await invoke('app:merge-branch', appId);
+  writeFiles(resolveAppDir(appId), { 'index.html': 'edited' });
+  damage(resolveAppDir(appId, 'main'));
+  expect(await invoke('app:discard-branch', appId)).toMatchObject({
+    ok: false,
+    reason: expect.stringContaining('damaged'),
+  });
+  await invoke('app:merge-branch', appId);
+  expect(await pages()).toEqual(['edited', 'edited']);
 });
 
 test('an incomplete write of the agent is never merged', async () => {

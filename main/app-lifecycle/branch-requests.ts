@@ -1,4 +1,5 @@
 // Handles the shell's requests about an app's branch and stable copies.
+import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type {
@@ -30,6 +31,7 @@ import { stopAppWork } from '../app-home/app-work.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { clearIncomingPreview } from '../app-home/incoming-previews.ts';
 import { getFileBroker } from '../file-broker/services.ts';
+import { isRunnable } from '../install/new-copies.ts';
 import { refreshAppTools } from '../install/refresh-tools.ts';
 import { handleOrReject } from '../ipc/registry.ts';
 import { appendAppBranchEvidenceEvent } from './branch-evidence.ts';
@@ -105,6 +107,9 @@ async function runBranchOperation(
   try {
     // A half-applied batch of the agent's writes must not become the stable copy.
     await getFileBroker().settle(id);
+    if (kind === 'discard' && (await isOnlyBranchRunnable(id))) {
+      return await fail('the stable copy is damaged. Merge the branch to repair it');
+    }
     const execute = kind === 'merge' ? executeMerge : executeDiscard;
     const result = await execute(buildAppLayoutForBranchOps(id), {
       ...buildMergeOpsDeps(id),
@@ -123,6 +128,12 @@ async function runBranchOperation(
   } catch (error) {
     return fail((error as Error).message, { thrown: true });
   }
+}
+
+/** False without a stable copy, which an interrupted merge may have set aside. */
+async function isOnlyBranchRunnable(id: string): Promise<boolean> {
+  const stable = resolveAppDir(id, 'main');
+  return existsSync(stable) && !(await isRunnable(stable)) && isRunnable(resolveAppDir(id));
 }
 
 interface MainState {

@@ -1,4 +1,5 @@
 // Decides which copies an install replaces, and builds them together with their metadata.
+import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import type { StagedPackage } from '../../contracts/install/records.ts';
@@ -96,10 +97,11 @@ export async function findPreviousDir(
   return undefined;
 }
 
-async function isRunnable(copyDir: string): Promise<boolean> {
+/** A power failure can leave an empty page. */
+export async function isRunnable(copyDir: string): Promise<boolean> {
   const manifest = readAnyManifest(copyDir);
   const page = manifest && resolveInside(copyDir, textOr(manifest.entry_html, 'index.html'));
-  return page !== undefined && exists(page);
+  return page !== undefined && (await exists(page)) && (await stat(page)).size > 0;
 }
 
 /** Everything in `newDir` is flushed afterwards. */
