@@ -91,7 +91,8 @@ test('a run asks before anything leaves that a stranger may be behind, and once 
 
 test('a command may follow a link of the page that another has printed, and send nothing else unasked', async () => {
   let calls: ReturnType<typeof tool>[] = [];
-  const stdout = '<a href="cakes/lemon-4711234.html">Lemon cake</a>';
+  const moved = 'https://www.shop.test/pies/4711234?a=1&b=2';
+  const stdout = `<a href="cakes/lemon-4711234.html">Cake</a><a href="${moved.replace('&', '&amp;')}">`;
   home = await openEngine(() => (calls.length > 0 ? { tools: calls.splice(0) } : { text: 'ok' }), {
     terminalProvider: { execute: async () => ({ stdout, stderr: '', exitCode: 0, durationMs: 1 }) },
   } as unknown as Partial<EngineOptions>);
@@ -101,6 +102,7 @@ test('a command may follow a link of the page that another has printed, and send
     [load, link],
     [load, link.replace('-s', '-sL')],
     [load, link.replace('curl -s', 'wget -qO-')],
+    [load, `curl -s "${moved}"`],
     ['curl -s "http://shop.test/pies?page=2" 2>/dev/null', `${link} | head -50`],
     [`${load} | grep -oiE 'href="[^"]+"' | sort -u | head -n 20`, link],
   ];

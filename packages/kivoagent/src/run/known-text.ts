@@ -67,11 +67,11 @@ export class KnownText {
    * only this one knows.
    */
   addLinks(html: string, page: string): void {
-    const host = URL.parse(page)?.hostname;
+    const site = siteOf(URL.parse(page));
     // URLs ignore line breaks, so a link over several lines could be put together from a choice of them.
     for (const [, link = ''] of html.matchAll(/\bhref=["']?([^"'\s<>]+)/gi)) {
       const url = URL.parse(link.replaceAll('&amp;', '&'), page);
-      if (url?.hostname === host) this.#sources += `\n${url?.href}`;
+      if (siteOf(url) === site) this.#sources += `\n${url?.href}`;
     }
   }
 
@@ -185,6 +185,9 @@ export class KnownText {
     return !isShort(word) && this.#public.has(word);
   }
 }
+
+/** Many sites redirect from one of their two names to the other. */
+const siteOf = (url: URL | null) => url?.hostname.replace(/^www\./, '');
 
 /** They say nothing by themselves. */
 const noteWords = new Set('the user is are was has a an of to and 用户'.split(' '));
