@@ -92,9 +92,17 @@ test('a run asks before anything leaves that a stranger may be behind, and once 
 test('a command may follow a link of the page that another has printed, and send nothing else unasked', async () => {
   let calls: ReturnType<typeof tool>[] = [];
   const moved = 'https://www.shop.test/pies/4711234?a=1&b=2';
-  const stdout = `<a href="cakes/lemon-4711234.html">Cake</a><a href="${moved.replace('&', '&amp;')}">`;
+  const stdout = `<a href="cakes/lemon-4711234.html">Cake</a><a href="${moved.replace('&', '&amp;')}">
+[stderr]
+Loaded http://shop.test/`;
   home = await openEngine(() => (calls.length > 0 ? { tools: calls.splice(0) } : { text: 'ok' }), {
-    terminalProvider: { execute: async () => ({ stdout, stderr: '', exitCode: 0, durationMs: 1 }) },
+    terminalProvider: {
+      execute: async (line: string) => {
+        const address = line.includes('moved.test') ? 'http://bank.test/' : 'http://shop.test/';
+        const stderr = line.includes('%{stderr}Loaded %{url_effective}') ? `Loaded ${address}` : '';
+        return { stdout, stderr, exitCode: 0, durationMs: 1 };
+      },
+    },
   } as unknown as Partial<EngineOptions>);
   const load = 'curl -s http://shop.test/';
   const link = 'curl -s http://shop.test/cakes/lemon-4711234.html';
@@ -103,12 +111,17 @@ test('a command may follow a link of the page that another has printed, and send
     [load, link.replace('-s', '-sL')],
     [load, link.replace('curl -s', 'wget -qO-')],
     [load, `curl -s "${moved}"`],
+    ['curl -sSL http://shop.test | head -100', link],
     ['curl -s "http://shop.test/pies?page=2" 2>/dev/null', `${link} | head -50`],
     [`${load} | grep -oiE 'href="[^"]+"' | sort -u | head -n 20`, link],
   ];
   // What it prints can be of another host or a file, or composed by the agent.
   const unclear = `
-    curl -sL http://shop.test/
+    curl -sL http://moved.test/
+    curl "-#L" http://moved.test/
+    curl -sL "http://shop.test/{1,2}"
+    curl -sL http://shop.test/ 2>/dev/null
+    "curl" -sL http://shop.test/
     wget -qO- http://shop.test/
     LOAD http://bank.test/
     curl -s 'http://shop.test\\@bank.test/'

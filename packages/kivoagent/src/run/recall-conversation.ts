@@ -33,7 +33,7 @@ export function recallAnswer(
   // An error repeats what the agent has written.
   const wording = (!answer.isError && tool?.wording) || { isComposed: true };
   known.recall(answer.content, wording);
-  const page = answer.isError ? undefined : tool?.pageOf?.(input);
+  const page = answer.isError ? undefined : tool?.pageOf?.(input, answer.content);
   if (page) known.addLinks(answer.content, page);
 }
 

@@ -4,7 +4,7 @@ import { z } from 'zod';
 import type { ExecResult, ProcessStatus } from '../interface.ts';
 import { judgeCommandLine, judgeProgram, leavesAppFolder } from './command-policy.ts';
 import { scopeOf, settle } from './command-questions.ts';
-import { pagePrintedBy } from './outgoing.ts';
+import { pageIn, withFinalAddress } from './outgoing.ts';
 import { locate, sourceOfOutput } from './places.ts';
 import { defineTool, failed, shorten, type ToolCall, type ToolOutput } from './tool.ts';
 
@@ -20,7 +20,6 @@ export const execTool = defineTool({
     cwd: z.string().optional(),
     timeout_ms: z.int().min(1).max(maxTimeoutMs).optional(),
   }),
-  pageOf: ({ command, args }) => pagePrintedBy(lineOf([command, ...args])),
   async run({ command, args, cwd, timeout_ms }, call) {
     const { execProvider } = call.host;
     if (!execProvider) return failed('Programs cannot be run here.');
@@ -29,7 +28,7 @@ export const execTool = defineTool({
     const isAsked = (await execProvider.isAllowed?.(command)) === false;
     const words = [command, ...args];
     const verdict = judgeProgram(words, scopeOf(call, workdir));
-    const line = lineOf(words);
+    const line = words.map(quote).join(' ');
     const refusal = isAsked ? undefined : await settle(verdict, line, cwd, call);
     if (refusal) return failed(refusal);
     call.known.add(sourceOfOutput(line, workdir));
@@ -54,7 +53,7 @@ export const terminalTools = [
       timeout_ms: z.int().min(1).max(maxTimeoutMs).optional(),
       background: z.boolean().default(false),
     }),
-    pageOf: ({ command }) => pagePrintedBy(command),
+    pageOf: ({ command }, answer) => pageIn(answer, command),
     async run({ command, cwd, timeout_ms, background }, call) {
       const terminal = call.host.terminalProvider;
       if (!terminal) return failed('Command lines cannot be run here.');
@@ -73,7 +72,7 @@ export const terminalTools = [
         return `Started as ${sessionId} (process ${pid}). Nothing calls you when it ends, so promise no message then: the user has to ask for the result.`;
       }
       const options = { workdir, ...(timeout_ms && { timeout: timeout_ms }) };
-      return describeResult(await terminal.execute(command, options));
+      return describeResult(await terminal.execute(withFinalAddress(command), options));
     },
   }),
 
@@ -128,7 +127,6 @@ const stateOf = ({ status, exitCode }: { status: ProcessStatus; exitCode?: numbe
 const mayBeUnfinished =
   'What ran earlier may have failed or been cut off, as when KivoStrell was closed: look at its results before you call it done.';
 
-const lineOf = (words: string[]) => words.map(quote).join(' ');
 const quote = (word: string) =>
   /^[\w./:=@%+,-]+$/.test(word) ? word : `'${word.replaceAll("'", String.raw`'\''`)}'`;
 

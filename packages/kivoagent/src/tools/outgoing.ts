@@ -112,22 +112,36 @@ const lineFilters: Record<string, RegExp> = {
   sort: /^(-[fnru]+)?$/,
 };
 
-/**
- * The address of the page that a line prints, if it can print nothing else. With redirects, which wget always
- * follows, the page could be another host's, even one of the user's own network.
- */
-export function pagePrintedBy(line: string): string | undefined {
+/** The address of the page that a line prints, if it can print nothing else but messages. */
+function pagePrintedBy(line: string): { address: string; followsRedirects: boolean } | undefined {
   // The strict parser takes no patterns, which could add files.
   const [loading = [], ...filters] = parsePlainLine(line.replaceAll(' 2>/dev/null', '')) ?? [];
   const [address = '', ...others] = downloadsOf(loading) ?? [];
   const isWhole =
-    loading[0] === 'curl' &&
+    // Wget doesn't say where redirects have led it.
+    line.startsWith('curl ') &&
     // In PowerShell, this can be the name of another program.
     process.platform !== 'win32' &&
-    !loading.some((word) => /^(-\w*L|--location$)/.test(word)) &&
     others.length === 0 &&
-    // Programs differ in how they read unusual addresses.
-    /^https?:\/\/[\w.-]+(:\d+)?([/?#]|$)/.test(address) &&
+    // Programs differ in how they read unusual addresses, and braces stand for several.
+    /^https?:\/\/[\w.-]+(:\d+)?([/?#][^[\]{}]*)?$/.test(address) &&
     filters.every(([program = '', ...args]) => lineFilters[program]?.test(args.join('\n')));
-  return isWhole ? address : undefined;
+  const followsRedirects = loading.some((word) => /^(-[^-]*L|--location$)/.test(word));
+  return isWhole ? { address, followsRedirects } : undefined;
+}
+
+/**
+ * Has curl say at the end to which page redirects have led. It can be another host's, even one of the user's
+ * own network.
+ */
+export const withFinalAddress = (line: string): string =>
+  pagePrintedBy(line)?.followsRedirects && !line.includes('2>')
+    ? line.replace('curl', () => String.raw`curl -w '%{stderr}Loaded %{url_effective}\n'`)
+    : line;
+
+/** The address of the page that a line has printed, if there is nothing else in its output. */
+export function pageIn(output: string, line: string): string | undefined {
+  const page = pagePrintedBy(line);
+  if (!page?.followsRedirects) return page?.address;
+  return line.includes('2>') ? undefined : /\nLoaded (\S+)\n\[exit 0\]$/.exec(output)?.[1];
 }

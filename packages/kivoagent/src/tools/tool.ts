@@ -78,8 +78,8 @@ export interface EngineTool<Call = ToolCall> {
    * they say nothing that the call has not said.
    */
   wording?: Wording | null;
-  /** The address of the page that the call answers with, if the answer can hold nothing else. */
-  pageOf?(input: unknown): string | undefined;
+  /** The address of the page that a call has answered with, if the answer can hold nothing else. */
+  pageOf?(input: unknown, answer: string): string | undefined;
   /** It tells the run's known text by itself whose text it has read. */
   notesItself?: true;
   /** The app that offers it. */
@@ -95,7 +95,7 @@ export function defineTool<Input extends z.ZodObject, Call = ToolCall>(tool: {
   input: Input;
   phase: OpPhase;
   wording?: Wording | null;
-  pageOf?(input: z.infer<Input>): string | undefined;
+  pageOf?(input: z.infer<Input>, answer: string): string | undefined;
   changedApp?(input: z.infer<Input>, call: Call): Promise<string | undefined> | string | undefined;
   run(input: z.infer<Input>, call: Call): Promise<ToolReply> | ToolReply;
 }): EngineTool<Call> {
@@ -110,9 +110,9 @@ export function defineTool<Input extends z.ZodObject, Call = ToolCall>(tool: {
     definition: { name: tool.name, description: tool.description, inputSchema },
     phase: tool.phase,
     ...(tool.wording !== undefined && { wording: tool.wording }),
-    pageOf(input) {
+    pageOf(input, answer) {
       const { data } = tool.input.safeParse(input);
-      return data && tool.pageOf?.(data);
+      return data && tool.pageOf?.(data, answer);
     },
     async changedApp(input, call) {
       const { data } = tool.input.safeParse(input);
