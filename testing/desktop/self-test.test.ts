@@ -197,7 +197,7 @@ const cases: [name: string, broken: App, blocker: RegExp, working: App][] = [
   [
     'endless loop',
     { onLoad: 'for (;;);' },
-    /^functional-self-test.*没有响应/,
+    /^functional-self-test.*没有及时响应/,
     { onLoad: 'setInterval(() => {}, 10)' },
   ],
 ];
