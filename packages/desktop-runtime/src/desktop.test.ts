@@ -240,6 +240,7 @@ test('a menu is chosen with the keyboard, a message box answered with the pointe
 });
 
 test('a menu item that the user chooses by key is a command, and one that the page clicks by itself is not', async () => {
+  await window.page.load('kivostrell://shell/index.html');
   const pages = browser.contexts()[0]?.pages() ?? [];
   const shell = pages.find((one) => one.url().endsWith('/index.html')) as TestPage;
   await shell.evaluate(() => {
