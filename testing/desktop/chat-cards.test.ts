@@ -164,7 +164,8 @@ test('cards report a problem with an app, answer an offer once, and open the app
 test('a call that waits for approval says so, also when its id was used before', async () => {
   const { shell } = desktop;
   await button('KivoAgent Chat').click();
-  const tools = [{ id: 'call-1', name: 'terminal', input: { command: 'rm -rf notes' } }];
+  const command = `${'# Tidy up\n'.repeat(60)}rm -rf notes`;
+  const tools = [{ id: 'call-1', name: 'terminal', input: { command } }];
   const input = shell.locator('[data-composer-input]');
   await shell.evaluate(clickSubmitAsItAppears);
   for (const request of ['Clear my notes', 'Clear them again']) {
@@ -183,6 +184,8 @@ test('a call that waits for approval says so, also when its id was used before',
     expect(await input.inputValue()).toBe(next);
     await expect.poll(() => shell.locator('.tool-status').innerText()).toMatch(/approval/i);
     await expectAccessible('approval');
+    const hiddenHeight = (text: Element) => text.scrollHeight - text.clientHeight;
+    expect(await question.locator('pre').evaluate(hiddenHeight)).toBe(0);
     await question.getByText('Deny').click();
     await question.getByRole('button', { name: 'Submit' }).click();
     await button('Switch the model: large-model').waitFor();

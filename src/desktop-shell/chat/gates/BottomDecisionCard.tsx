@@ -60,7 +60,7 @@ function Decision({ gate }: { gate: ActiveGateData }) {
       data-decision=""
       aria-labelledby={`${ids}title`}
       aria-describedby={detail.length > 0 ? `${ids}detail` : undefined}
-      className="group/decision max-h-[75vh] overflow-y-auto rounded-2xl border border-line bg-card p-4 shadow-card outline-none focus-visible:border-accent focus-visible:inset-ring focus-visible:inset-ring-accent"
+      className="group/decision relative max-h-[60vh] overflow-y-auto rounded-2xl border border-line bg-card p-4 shadow-card outline-none focus-visible:border-accent focus-visible:inset-ring focus-visible:inset-ring-accent"
       onFocus={focusSelectedOption}
       onKeyDown={handleKeyDown}
       onSubmit={(event) => {
@@ -79,9 +79,10 @@ function Decision({ gate }: { gate: ActiveGateData }) {
       {detail.length > 0 && (
         <pre
           id={`${ids}detail`}
+          // All of it stands above the answers, so that nobody allows a command whose end is out of sight.
           // biome-ignore lint/a11y/noNoninteractiveTabindex: long details scroll by keyboard too
           tabIndex={0}
-          className="mt-2 max-h-[100px] overflow-y-auto rounded-lg bg-primary/5 px-3 py-2 font-mono text-xs wrap-anywhere whitespace-pre-wrap text-muted"
+          className="mt-2 rounded-lg bg-primary/5 px-3 py-2 font-mono text-xs wrap-anywhere whitespace-pre-wrap text-muted"
         >
           {detail.join('\n')}
         </pre>
