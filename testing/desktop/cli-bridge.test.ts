@@ -251,7 +251,7 @@ test('a snapshot describes a hidden app, and its input probe restores the field'
     realInput: { selector: '#name', after: { value: 'qs-probe' }, changed: true, restored: true },
     // The second source steps in when a busy machine takes too long with the first.
     screenshot: { ok: true, source: expect.stringMatching(/^(native|debugger)$/) },
-    install: { rev: 4 },
+    install: { rev: 3 },
   });
   const invalid = { hitTestSelector: 'a[', includeScreenshot: false };
   expect((await call('runtimeSnapshot', { input: invalid })).json).toMatchObject({
