@@ -167,10 +167,10 @@ class Engine implements KivoAgentEngine {
         outbox: [],
         known,
         // Whoever works on an app has to run programs all the time.
-        isLedWork: (path) =>
+        mayHoldOthersText: (path) =>
           op === 'chat' &&
           isReallyWithin(request.appDir, path) &&
-          this.#sessions.isLedWork(appId, sessionId, path),
+          this.#sessions.mayHoldOthersText(appId, sessionId, path),
         // File systems count in fractions of a millisecond.
         startedAt: Date.now() + 1,
         commands,

@@ -26,8 +26,7 @@ export async function callDesktop<Route extends BridgeRouteName>(
   const note = isUntimed
     ? setTimeout(() => process.stderr.write(WAITING_NOTE), NOTE_AFTER_MS)
     : undefined;
-  const result = await callBridge(route, { ...options, signal });
-  clearTimeout(note);
+  const result = await callBridge(route, { ...options, signal }).finally(() => clearTimeout(note));
   if (result.ok) return result.json;
   if (signal?.aborted) throw new CliError('E_TIMEOUT', 'the desktop did not answer in time.');
   throw toDesktopError(result);

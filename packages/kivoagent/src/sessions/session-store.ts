@@ -160,7 +160,7 @@ export class SessionStore {
   }
 
   /** Whether another conversation that holds texts by others may have written the file. */
-  isLedWork(appId: string, sessionId: string, path: string): boolean {
+  mayHoldOthersText(appId: string, sessionId: string, path: string): boolean {
     const file = statSync(path, { throwIfNoEntry: false });
     if (!file?.isFile()) return false;
     const time = file.ctimeMs;

@@ -28,22 +28,27 @@ export async function settle(
   const scripts = isScript ? [line] : isHarmless ? [] : newScriptsIn(line, place);
   const command = isScript ? line : [line, ...scripts].join('\n\n');
   const runsFiles = !isHarmless && !isScript;
-  if (runsFiles && filesIn(line, workdir).some(({ path }) => call.isLedWork(path))) {
+  if (runsFiles && filesIn(line, workdir).some(({ path }) => call.mayHoldOthersText(path))) {
     known.add('outside');
   }
   // For commands, it only counts what this request has read. What leaves could be of an earlier one.
-  const isLed = !isHarmless && (known.hasNew('outside') || known.hasNew('people'));
+  const mayBeOthersWish = !isHarmless && known.hasReadOthers;
   const receivers = isHarmless ? undefined : receiversOf(isScript ? '' : line, scripts, known);
   const receiver = receivers?.hosts.join(', ') ?? '';
   // Without a host in sight, it goes where the user has sent such things before.
   const isChosen = !receiver && !known.has('outside') && !known.has('people');
   const sends = receivers !== undefined && !isChosen && known.carries(command, receiver);
-  if (isLed && commands.mayRunPrograms === false) return noPrograms;
-  if (verdict.kind === 'allow' && !sends) return isLed ? settlePrograms(command, call) : undefined;
+  if (mayBeOthersWish && commands.mayRunPrograms === false) return noPrograms;
+  if (verdict.kind === 'allow' && !sends)
+    return mayBeOthersWish ? settlePrograms(command, call) : undefined;
 
   // Whoever lets such a program online needs no second question about programs.
   const isAboutAll =
-    isLed && verdict.kind === 'allow' && sends && !receivers.isSender && !commands.mayRunPrograms;
+    mayBeOthersWish &&
+    verdict.kind === 'allow' &&
+    sends &&
+    !receivers.isSender &&
+    !commands.mayRunPrograms;
   const title = sends ? describeSending(receiver, receivers.isSender, call) : undefined;
   const files = sends ? homeFilesIn(command).join(', ') : '';
   const [question, others, all, why, named, folder] = inLocale(
@@ -73,7 +78,7 @@ export async function settle(
     title: title ?? question,
     description: [details, command].filter(Boolean).join('\n\n'),
     risk: 'high',
-    isDenyFirst: sends || isLed,
+    isDenyFirst: sends || mayBeOthersWish,
   });
   if (answer) {
     if (verdict.kind === 'ask') commands.allowedWrites.push(...(verdict.writes ?? []));

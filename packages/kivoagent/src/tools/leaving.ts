@@ -91,9 +91,6 @@ function dataIn(script: string): string {
   return [...data, text, digits.length < 6 ? '' : digits].join(' ');
 }
 
-/** Whether this request has read what others may have written. */
-const isLed = ({ known }: ToolCall) => known.hasNew('outside') || known.hasNew('people');
-
 /**
  * For a tool that changes an app, or what the user keeps in it: asks once for each app that was there before,
  * unless the user speaks of it.
@@ -104,7 +101,7 @@ export async function askToUseApp(
   call: ToolCall,
 ): Promise<ToolOutput | undefined> {
   const { known, host, request, commands } = call;
-  const appId = isLed(call) ? await tool.changedApp?.(input, call) : undefined;
+  const appId = known.hasReadOthers ? await tool.changedApp?.(input, call) : undefined;
   if (!appId || appId === request.appId || !known.carries(appId, appId)) return undefined;
   const refusal = failed('Not done: the user has not allowed you to change this app.');
   if (commands.refusedApps?.includes(appId)) return refusal;
@@ -144,7 +141,7 @@ export async function askToConnect(
 ): Promise<ToolOutput | undefined> {
   const { known, request } = call;
   const receiver = `${appId}:internet`;
-  const isSafe = appId === mainChatId || !isLed(call) || !known.hasNew('files');
+  const isSafe = appId === mainChatId || !known.hasReadOthers || !known.hasNew('files');
   if (isSafe || !known.carries(receiver, receiver)) return undefined;
   const { name = appId, capabilities } = parse(manifest);
   if (!JSON.stringify(capabilities ?? '').includes('network')) return undefined;

@@ -64,7 +64,7 @@ export function sourceOf({ absolutePath, app }: Place, run: ToolRun): TextSource
   ];
   if (received.some((dir) => isWithin(dir, absolutePath))) return 'outside';
   if (app && run.host.appDataProvider?.isFromOthers?.(app.appId)) return 'outside';
-  if (run.isLedWork(absolutePath)) return 'outside';
+  if (run.mayHoldOthersText(absolutePath)) return 'outside';
   if (app || isReallyWithin(workspaceDir, absolutePath)) return undefined;
   // Documents reach people in this form. Their own work has others.
   return /\.(pdf|eml)$/i.test(absolutePath) ? 'outside' : 'files';

@@ -42,7 +42,7 @@ export interface ToolRun {
   outbox: { filePath: string; fileName: string }[];
   known: KnownText;
   /** Whether it is a file that a chat has made in its folder, in another conversation with texts by others. */
-  isLedWork(path: string): boolean;
+  mayHoldOthersText(path: string): boolean;
   startedAt: number;
   /** What the user has decided on commands of this run, and on its other changes. */
   commands: {
