@@ -485,3 +485,32 @@ export type KivoCapability = keyof typeof CAPABILITIES;
 
 /** Typed alike for every capability. */
 export const capabilityRecords: Readonly<Record<string, CapabilityRecord>> = CAPABILITIES;
+
+/** What a browser-style app declares for the sites in its tabs; the engine itself gives none of it. */
+export const siteCapabilityRecords: Readonly<Record<string, CapabilityRecord>> = {
+  'clipboard-read': {
+    tier: 'prompt',
+    title: ['Read the clipboard', '读取剪贴板'],
+    description: ['Let websites that you allow read your clipboard', '让你允许的网站读取剪贴板'],
+  },
+  'clipboard-write': {
+    tier: 'auto',
+    title: ['Copy to the clipboard', '写入剪贴板'],
+    description: ['Let websites copy to your clipboard', '让网站写入剪贴板'],
+  },
+  geolocation: {
+    tier: 'prompt',
+    title: ['Location', '位置'],
+    description: ['Tell websites that you allow where you are', '向你允许的网站提供你的位置'],
+  },
+  notifications: {
+    tier: 'auto',
+    title: ['Notifications', '通知'],
+    description: ['Show notifications of websites', '显示网站的通知'],
+  },
+  midi: {
+    tier: 'prompt',
+    title: ['MIDI devices', 'MIDI 设备'],
+    description: ['Let websites that you allow use MIDI devices', '让你允许的网站使用 MIDI 设备'],
+  },
+};

@@ -2,7 +2,7 @@
 import { ownValue } from '../records.ts';
 import type { Locale } from '../texts/translator.ts';
 import { toCapabilityName } from './legacy-permissions.ts';
-import { type CapabilityTier, capabilityRecords } from './records.ts';
+import { type CapabilityTier, capabilityRecords, siteCapabilityRecords } from './records.ts';
 
 /** A declared capability, looked up in the registry. */
 export interface ResolvedCap {
@@ -32,7 +32,8 @@ export function describeRequest(id: string, locale: Locale): string {
 const lowerFirst = (text: string) => text.charAt(0).toLowerCase() + text.slice(1);
 
 export function resolveCapability(id: string, locale: Locale = 'en'): ResolvedCap {
-  const record = ownValue(capabilityRecords, toCapabilityName(id));
+  const name = toCapabilityName(id);
+  const record = ownValue(capabilityRecords, name) ?? ownValue(siteCapabilityRecords, name);
   if (!record) {
     const description = '(unknown capability — not in engine registry)';
     return {

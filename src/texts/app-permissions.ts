@@ -64,17 +64,9 @@ export const appPermissionTexts = defineTexts({
   },
 });
 
-/**
- * What has no record of its own: the site permissions of browser-style apps, names that older apps declare,
- * and the switch of an app's own agent.
- */
+/** What has no record of its own: names that older apps declare, and the switch of an app's own agent. */
 export const permissionLabels = defineTexts({
   app_agent_chat: { en: 'In-app agent chat', zh: '应用内 Agent 聊天' },
-  'clipboard-read': { en: 'Read the clipboard', zh: '读取剪贴板' },
-  'clipboard-write': { en: 'Copy to the clipboard', zh: '写入剪贴板' },
-  geolocation: { en: 'Location', zh: '位置' },
-  notifications: { en: 'Notifications', zh: '通知' },
-  midi: { en: 'MIDI devices', zh: 'MIDI 设备' },
   sqlite: { en: 'SQLite database', zh: 'SQLite 数据库' },
   websocket: { en: 'WebSocket', zh: 'WebSocket' },
 });

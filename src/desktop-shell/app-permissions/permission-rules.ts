@@ -1,13 +1,12 @@
 // Which permissions an app's manifest declares, and how each is presented.
 import { declaredCapabilities } from '../../../contracts/capabilities/legacy-permissions.ts';
 import { resolveCapability, waitsForAnswer } from '../../../contracts/capabilities/registry.ts';
-import { type CapabilityTier, getCapabilityTier } from '../../../contracts/capabilities/tiers.ts';
 import { canBeSwitchedOff } from '../../../contracts/capabilities/user-decisions.ts';
 import type {
   AppPermissionEntry,
   DeclaredAppPermission,
 } from '../../../contracts/ipc/app-permissions.ts';
-import { isRecord, ownValue } from '../../../contracts/records.ts';
+import { isRecord } from '../../../contracts/records.ts';
 import type { Locale } from '../../../contracts/texts/translator.ts';
 import type { KivoAppManifest } from '../../store/apps/app-entry.ts';
 import { permissionLabels } from '../../texts/app-permissions.ts';
@@ -47,18 +46,6 @@ export function declaredPermissions(manifest: KivoAppManifest): DeclaredAppPermi
   ];
 }
 
-/** What a browser-style app declares for the sites in its tabs is no capability of the engine. */
-const SITE_PERMISSION_TIERS: Readonly<Record<string, CapabilityTier>> = {
-  'clipboard-write': 'auto',
-  notifications: 'auto',
-  'clipboard-read': 'prompt',
-  geolocation: 'prompt',
-  midi: 'prompt',
-};
-
-const tierOf = (capability: string) =>
-  getCapabilityTier(capability) ?? ownValue(SITE_PERMISSION_TIERS, capability) ?? 'unknown';
-
 export type PermissionRow = ReturnType<typeof permissionRows>[number];
 
 /** `tier` and `origin` are keys of the drawer's texts. */
@@ -73,7 +60,7 @@ export function permissionRows(entries: readonly AppPermissionEntry[], manifest:
       return {
         capability,
         isGranted: granted && !lacksAgent,
-        tier: isAgentChat ? 'platformWindow' : tierOf(capability),
+        tier: isAgentChat ? 'platformWindow' : resolveCapability(capability).tier,
         origin: lacksAgent ? 'noAgent' : decision,
       } as const;
     });
