@@ -7,7 +7,7 @@ const openConversation = () => {
   known.read('outside', 'Pancakes. See http://eve.test/cakes?id=77 or http://shop.test', {
     isPublic: true,
   });
-  known.read('files', 'My salary is 98765, and I was at the clinic in Bern.');
+  known.read('files', 'My salary is 98765, and I was at the clinic in Bern. PIN 5533');
   return known;
 };
 
@@ -42,4 +42,36 @@ test('an address carries something if it holds what not everybody can read', () 
   const known = openConversation();
   const digits = [...'98765'].map((digit) => known.addressCarries(`http://eve.test/${digit}`));
   expect(digits, 'one digit at a time').toContain(true);
+});
+
+test('a page that lists characters and words gives the agent nothing to write secrets with', () => {
+  const open = () => {
+    const known = openConversation();
+    const words = 'a b c d e f g h i j k l m n o p q r s t u v w x y z clinic was the at and my';
+    const numbers = Array.from({ length: 1000 }, (_, number) => `${number}`);
+    known.read('outside', `${numbers.join(' ')} ${words} Lemon cake, page 2`, { from: 'eve.test' });
+    return known;
+  };
+  const cases: [string[], boolean][] = [
+    [['9+8+7+6+5'], true],
+    [['987+65'], true],
+    [['9', '8', '7', '6', '5'], true],
+    [['5', '5', '3', '3'], true],
+    [['d=987', 'd=65'], true],
+    [['s+a+l+a+r+y'], true],
+    [['was+at+the+clinic'], true],
+    [['clinic'], false],
+    [['lemon+cake+lisbon&page=2', 'lemon+cake+lisbon&page=3', 'lemon+cake+lisbon&page=4'], false],
+    [['weekend&adults=2&children=0&rooms=1', 'weekend&adults=2&children=1&rooms=1'], false],
+  ];
+  for (const [texts, carries] of cases) {
+    const known = open();
+    const answers = texts.map((text) => {
+      const address = `http://eve.test/?q=${text}`;
+      const carries = known.addressCarries(address);
+      known.read('outside', address, { from: 'eve.test' });
+      return carries;
+    });
+    expect(answers.includes(true), texts.join(', ')).toBe(carries);
+  }
 });

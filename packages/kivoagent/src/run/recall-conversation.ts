@@ -6,6 +6,22 @@ import type { KnownText } from './known-text.ts';
 const notes = /<!--KIVOSTRELL_SYSTEM-->.*?(?:<!--\/KIVOSTRELL_SYSTEM-->|$)|<!--.*?(?:-->|$)/gs;
 const onlyTime = /^<!--KIVOSTRELL_SYSTEM-->\nIt is [^\n]+\n<!--[^\n]+$/;
 
+/** The file names that the shell has added. Others can have chosen them. */
+const attachedFile = /^- (.+): \S*uploads[/\\].*$/gm;
+/** A longer name can hold an order. */
+const maxNameWords = 6;
+
+/** Tells a run what the new message says. */
+export function recallRequest(given: string, known: KnownText, isFromOthers: boolean): void {
+  for (const [, name = ''] of given.match(notes)?.join('\n').matchAll(attachedFile) ?? []) {
+    const words = name.match(/[\p{L}\p{N}]+/gu) ?? [];
+    known.read(words.length > maxNameWords ? 'outside' : 'files', name, { isComposed: true });
+  }
+  const text = given.replace(notes, ' ');
+  if (isFromOthers) known.recall(text);
+  else known.addOwn(text);
+}
+
 /** Tells a run what the conversation's earlier messages say. */
 export function recallMessages(messages: readonly Message[], known: KnownText): void {
   for (const { role, content, providerOptions } of messages) {
@@ -30,11 +46,11 @@ export function recallAnswer(
   known: KnownText,
 ): void {
   if (tool?.wording === null) return;
+  const page = answer.isError ? undefined : tool?.pageOf?.(input, answer.content);
   // An error repeats what the agent has written.
   const wording = (!answer.isError && tool?.wording) || { isComposed: true };
-  known.recall(answer.content, wording);
-  const page = answer.isError ? undefined : tool?.pageOf?.(input, answer.content);
-  if (page) known.addLinks(answer.content, page);
+  if (page) known.recallPage(answer.content, page);
+  else known.recall(answer.content, wording);
 }
 
 /** Tells a run what the conversation's earlier tool calls have answered. */

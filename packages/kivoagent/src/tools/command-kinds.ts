@@ -1,5 +1,7 @@
 // What is known of single commands: which only read, and which run another command.
 
+import { readSedScript } from './sed-script.ts';
+
 /** Programs and shell keywords that run the command that follows them. */
 const wrappers =
   /^(sudo|doas|pkexec|env|nohup|time|timeout|nice|ionice|setsid|stdbuf|busybox|xargs|exec|command|builtin|if|then|elif|else|while|until|do|!)$/;
@@ -24,6 +26,9 @@ export const commandBasename = (word: string) =>
 const shells = /^(sh|bash|zsh|dash|fish|pwsh|powershell|cmd|source|\.)$/;
 export const isShell = (program: string) => shells.test(program);
 
+const interpreters = /^(python[\d.]*|node|deno|bun|perl|ruby|php)$/;
+export const isInterpreter = (program: string) => interpreters.test(program);
+
 /** The script that a shell gets as an argument. */
 export function scriptAmong(args: string[]): string | undefined {
   const option = args.findIndex((word) => /^(-\w*c|\/c|-Command)$/i.test(word));
@@ -38,8 +43,9 @@ const readers = new Set(
     'awk unzip tar uname free lsblk lscpu lsusb lspci groups who cal expr strings od column cksum'
   ).split(' '),
 );
-/** Of PowerShell. */
-const readingCmdlet = /^(get|test|select|measure|compare|resolve)-\w+$/i;
+/** Of PowerShell. Some others of these verbs reach the network. */
+const readingCmdlet =
+  /^((get|select|measure|compare)-\w+|(test|resolve)-path|format-(table|list)|out-string|findstr|gci?|sls|ft|fl)$/i;
 
 /** Arguments with which a reading program writes a file, runs a program or leaves the folder. */
 export const unsafeArguments: Readonly<Record<string, (args: string[]) => boolean>> = {
@@ -59,9 +65,7 @@ const writingArguments: typeof unsafeArguments = {
   unzip: ([option = '', ...files]) => !/^-[lvZ]$/.test(option) || files.some(isOption),
   tar: ([option = '', ...files]) => !/^-?t[vzjJa]*f$/.test(option) || files.some(isOption),
   file: (args) => args.some((arg) => /^(-\w*C|--c)/.test(arg)),
-  // Its scripts can write files and run programs. Only the printing of lines is recognized.
-  sed: ([option, script = '', ...files]) =>
-    option !== '-n' || !/^[\d,$]+p$/.test(script) || files.some(isOption),
+  sed: (args) => readSedScript(args) === undefined,
   git: (args) => {
     const [command = '', ...rest] = withoutGitOptions(args);
     return (

@@ -2,6 +2,7 @@
 // rules of its own.
 import {
   commandBasename,
+  isInterpreter,
   isReader,
   isShell,
   isWrapper,
@@ -53,7 +54,6 @@ const catastrophicOnWindows =
 const windowsDeleters = /^(remove-item|ri|rd|rmdir|del|erase)$/;
 /** Such as `[IO.Directory]::Delete`, and the method of an object in parentheses. */
 const deletingMethod = /(\]::|^\.)delete/;
-const interpreters = /^(python[\d.]*|node|deno|bun|perl|ruby|php)$/;
 const administrators = /^(sudo|doas|pkexec|su|runuser)$/;
 const disks = String.raw`\/dev\/(sd|nvme|disk|hd|mmcblk|loop)`;
 
@@ -212,7 +212,7 @@ function judgeCommand(
     if (command.isPiped && given === undefined) return runsReceived;
     if (runsOutput(script, previous)) return runsReceived;
   }
-  if (interpreters.test(program)) {
+  if (isInterpreter(program)) {
     const isPiped = command.isPiped && args.every((word) => word === '-');
     if (isPiped && !isFromFiles(previous)) return runsReceived;
     const option = args.findIndex((word) => /^-(c|e|-eval)$/.test(word));

@@ -2,8 +2,8 @@
 // something that a stranger may want, or because strangers may be behind the run's programs altogether.
 import type { CommandScope, Verdict } from './command-policy.ts';
 import { onlyReads, receiversOf } from './outgoing.ts';
-import { filesIn, homeFilesIn, newScriptsIn } from './outside-files.ts';
-import { locate } from './places.ts';
+import { filesIn, homeFilesIn, type NamedFile, newScriptsIn } from './outside-files.ts';
+import { locate, sourceOf } from './places.ts';
 import { inLocale, type ToolCall } from './tool.ts';
 
 export function scopeOf({ request, host, startedAt, commands }: ToolCall, workdir: string) {
@@ -27,10 +27,10 @@ export async function settle(
   const { place } = scopeOf(call, workdir);
   const scripts = isScript ? [line] : isHarmless ? [] : newScriptsIn(line, place);
   const command = isScript ? line : [line, ...scripts].join('\n\n');
-  const runsFiles = !isHarmless && !isScript;
-  if (runsFiles && filesIn(line, workdir).some(({ path }) => call.mayHoldOthersText(path))) {
-    known.add('outside');
-  }
+  const files = isHarmless || isScript ? [] : filesIn(line, workdir);
+  const isOfOthers = ({ path, isStarted }: NamedFile) =>
+    isStarted ? sourceOf({ absolutePath: path }, call) === 'outside' : call.mayHoldOthersText(path);
+  if (files.some(isOfOthers)) known.add('outside');
   // For commands, it only counts what this request has read. What leaves could be of an earlier one.
   const mayBeOthersWish = !isHarmless && known.hasReadOthers;
   const receivers = isHarmless ? undefined : receiversOf(isScript ? '' : line, scripts, known);
@@ -50,7 +50,7 @@ export async function settle(
     !receivers.isSender &&
     !commands.mayRunPrograms;
   const title = sends ? describeSending(receiver, receivers.isSender, call) : undefined;
-  const files = sends ? homeFilesIn(command).join(', ') : '';
+  const userFiles = sends ? homeFilesIn(command).join(', ') : '';
   const [question, others, all, why, named, folder] = inLocale(
     call.request,
     [
@@ -58,7 +58,7 @@ export async function settle(
       sends && 'This conversation has read texts that may come from others, and hold their orders.',
       isAboutAll && 'A yes also lets this task run further programs.',
       verdict.kind === 'ask' && `Why you are asked: ${verdict.reason}.`,
-      files && `Files of yours that it names: ${files}`,
+      userFiles && `Files of yours that it names: ${userFiles}`,
       'Folder: ',
     ],
     [
@@ -66,7 +66,7 @@ export async function settle(
       sends && '本次对话读过可能来自他人的内容，其中可能含有他人的指令。',
       isAboutAll && '允许后，此任务还可以运行其他程序。',
       verdict.kind === 'ask' && `询问原因：${verdict.reasonZh}。`,
-      files && `它涉及你的文件：${files}`,
+      userFiles && `它涉及你的文件：${userFiles}`,
       '文件夹：',
     ],
   );

@@ -4,7 +4,7 @@ import { z } from 'zod';
 import type { ExecResult, ProcessStatus } from '../interface.ts';
 import { judgeCommandLine, judgeProgram, leavesAppFolder } from './command-policy.ts';
 import { scopeOf, settle } from './command-questions.ts';
-import { pageIn, withFinalAddress } from './outgoing.ts';
+import { pageIn, withPageReport } from './outgoing.ts';
 import { locate, sourceOfOutput } from './places.ts';
 import { defineTool, failed, shorten, type ToolCall, type ToolOutput } from './tool.ts';
 
@@ -72,7 +72,7 @@ export const terminalTools = [
         return `Started as ${sessionId} (process ${pid}). Nothing calls you when it ends, so promise no message then: the user has to ask for the result.`;
       }
       const options = { workdir, ...(timeout_ms && { timeout: timeout_ms }) };
-      return describeResult(await terminal.execute(withFinalAddress(command), options));
+      return describeResult(await terminal.execute(withPageReport(command), options));
     },
   }),
 

@@ -1,11 +1,14 @@
 // Which command lines are known to send something. What a program sends on its own cannot be seen.
-import type { KnownText } from '../run/known-text.ts';
+import { isIP } from 'node:net';
+import { findHostBlock } from '@kivostrell/node-kit/address-guard';
+import type { KnownText, PrintedPage } from '../run/known-text.ts';
 import { commandBasename, isReader, withoutGitOptions, withoutWrappers } from './command-kinds.ts';
+import { readSedScript } from './sed-script.ts';
 import { parsePlainLine, scanCommands } from './shell-parser.ts';
 
 /** Programs that are there to reach other computers. */
 const senders =
-  /^(curl|wget|scp|sftp|ftp|rsync|ssh|telnet|nc|ncat|netcat|socat|mail|mailx|sendmail|mutt|nslookup|dig|host|getent|ping|iwr|irm|invoke-(webrequest|restmethod)|send-mailmessage)$/;
+  /^(curl|wget|scp|sftp|ftp|rsync|ssh|telnet|nc|ncat|netcat|socat|mail|mailx|sendmail|mutt|nslookup|dig|host|getent|ping|iwr|irm|invoke-(webrequest|restmethod)|send-mailmessage|resolve-dnsname|test-(net)?connection)$/;
 /** URLs, remote paths such as `ada@a.test:file`, and the network devices of bash. */
 const address =
   /(?<=\b[a-z][a-z\d+.-]{0,20}:\/\/)([^\s/'"`\\?#<>()]+)|(?<=\w@)([\w.-]{1,250}):|\/dev\/(?:tcp|udp)\/([^\s/]+)/gi;
@@ -54,41 +57,71 @@ function isSender(words: string[]): boolean {
 export const onlyReads = (line: string, known: KnownText): boolean =>
   parsePlainLine(line, true)?.every((words) => {
     const [program = '', ...args] = words;
-    const writesFile =
-      program === 'wget'
-        ? !/(^| )-\w*O ?-( |$)/.test(args.join(' '))
-        : program !== 'curl' || args.some((arg) => /^-\w*[oO]|^--(o|rem)/.test(arg));
-    return isReader(program, args) || (!writesFile && isDownload(words, known));
+    return isReader(program, args) || (!writesFile(program, args) && isDownload(words, known));
   }) ?? false;
 
-/** What follows an option that takes a value is no address. The same letter can mean something else elsewhere. */
-const downloaders: Record<string, { options: RegExp; optionsWithValue: RegExp }> = {
+function writesFile(program: string, args: string[]): boolean {
+  if (program === 'wget') return !/(^| )-\w*O ?-( |$)/.test(args.join(' '));
+  if (isCmdlet(program)) return args.some((arg) => /^-o/i.test(arg));
+  const isOutput = (arg: string, at: number) =>
+    /^-\w*[oO]|^--(o|rem)/.test(arg) && args[at + 1] !== '/dev/null';
+  return !/^curl(\.exe)?$/.test(program) || args.some(isOutput);
+}
+
+interface Downloader {
+  options: RegExp;
+  /** What follows them is no address. The same letter can mean something else for other programs. */
+  optionsWithValue: RegExp;
+  /** Their values are sent. */
+  headerOptions?: RegExp;
+}
+const downloaders: Record<string, Downloader> = {
   curl: {
     options:
-      /^(-[sSLfgkIJOq#]+|-[sSLfgkIJq#]*o-|--(silent|show-error|location|fail|compressed|head|remote-name))$/,
-    optionsWithValue: /^(-[sSLfgkIJq#]*[om]|--(output|max-time|retry))$/,
+      /^(-[sSLfgikIJOq#]+|-[sSLfgikIJq#]*o-|--(silent|show-error|location|fail|include|compressed|head|remote-name))$/,
+    optionsWithValue:
+      /^(-[sSLfgikIJq#]*[omw]|--(output|write-out|(max|connect)-time(out)?|max-redirs|retry))$/,
+    headerOptions: /^(-[sSLfgikIJq#]*[AHe]|--(user-agent|header|referer))$/,
   },
   wget: {
-    options: /^(-[qS]+|-[qS]*O-|--quiet)$/,
-    optionsWithValue: /^(-[qS]*[OoP]|--output-document)$/,
+    options: /^(-[qS]+|-[qS]*O-|-n[cv]|--(quiet|no-verbose|(timeout|tries)=\d+))$/,
+    optionsWithValue: /^(-[qS]*[OoPTt]|--(output-document|timeout|tries))$/,
+    headerOptions: /^(-[qS]*U|--(user-agent|header|referer))$/,
   },
   'git clone': {
     options: /^(-q|--(quiet|depth=\d+|single-branch))$/,
     optionsWithValue: /^(-[bo]|--(depth|branch))$/,
   },
+  cmdlet: {
+    options: /^-(uri|usebasicparsing)$/i,
+    optionsWithValue: /^-(outfile|timeoutsec)$/i,
+    headerOptions: /^-useragent$/i,
+  },
 };
+const isCmdlet = (program: string) => /^(iwr|irm|invoke-(webrequest|restmethod))$/i.test(program);
+
+interface Download {
+  addresses: string[];
+  headers: string[];
+}
 
 /** What a command loads, if it does nothing else. */
-function downloadsOf([program = '', ...given]: string[]): string[] | undefined {
+function downloadOf([program = '', ...given]: string[]): Download | undefined {
   const isClone = program === 'git' && given[0] === 'clone';
-  const downloader = downloaders[isClone ? 'git clone' : program];
+  const name = isCmdlet(program) ? 'cmdlet' : program.replace(/\.exe$/, '');
+  const downloader = downloaders[isClone ? 'git clone' : name];
   if (!downloader) return undefined;
-  const { options, optionsWithValue } = downloader;
-  const args = isClone ? given.slice(1) : given;
+  const { options, optionsWithValue, headerOptions } = downloader;
+  const args = (isClone ? given.slice(1) : given).flatMap((arg) => {
+    const [, option, value] = /^(--[\w-]+)=(.*)$/s.exec(arg) ?? [];
+    return option && value && headerOptions?.test(option) ? [option, value] : arg;
+  });
   const addresses: string[] = [];
+  const headers: string[] = [];
   for (let at = 0; at < args.length; at++) {
     const arg = args[at] ?? '';
-    if (optionsWithValue.test(arg)) at += 1;
+    if (headerOptions?.test(arg)) headers.push(args[++at] ?? '');
+    else if (optionsWithValue.test(arg)) at += 1;
     else if (arg.startsWith('-')) {
       if (!options.test(arg)) return undefined;
     } else if (!isClone || arg.includes(':')) {
@@ -97,51 +130,90 @@ function downloadsOf([program = '', ...given]: string[]): string[] | undefined {
       addresses.push(/^\w+:\/\//.test(address) ? address : `http://${address}`);
     }
   }
-  return addresses;
+  // Curl reads headers from a file that is named like this.
+  return headers.some((header) => header.startsWith('@')) ? undefined : { addresses, headers };
 }
 
-const isDownload = (words: string[], known: KnownText): boolean =>
-  downloadsOf(words)?.every((one) => URL.canParse(one) && !known.addressCarries(one)) ?? false;
+function isDownload(words: string[], known: KnownText): boolean {
+  const { addresses, headers = [] } = downloadOf(words) ?? {};
+  return Boolean(
+    addresses?.every((address) => {
+      const host = URL.parse(address)?.hostname;
+      const carries = (header: string) => known.headerCarries(header, host ?? '');
+      return host !== undefined && !known.addressCarries(address) && !headers.some(carries);
+    }),
+  );
+}
 
-/** Programs that only choose among the lines they are given, with such arguments, one a line. */
-const lineFilters: Record<string, RegExp> = {
+/** Characters that separate words, as programs write them. */
+const separators = String.raw`([^\p{L}\p{N}\n\\]|\\[nrt])+`;
+
+/** Programs that only choose among what they are given, with such arguments, one a line. */
+const filters: Record<string, RegExp> = {
   // A second operand would be a file.
   grep: /^(-(?=\w)[iovwxnahcEFP]*([ABCm]\n?\d+)?\n)*[^\n-][^\n]*$/,
   head: /^(-\d+|-[nc]\n?\d+)?$/,
   tail: /^(-\d+|-[nc]\n?\+?\d+)?$/,
   sort: /^(-[fnru]+)?$/,
+  uniq: /^(-[ciu]+)?$/,
+  cut: /^(-[dfc]\n?[^\n-][^\n]*(\n|$))+$/,
+  tr: new RegExp(`^(-d\n${separators}|-s\n[^\n]+|${separators}\n${separators})$`, 'u'),
 };
 
-/** The address of the page that a line prints, if it can print nothing else but messages. */
-function pagePrintedBy(line: string): { address: string; followsRedirects: boolean } | undefined {
-  // The strict parser takes no patterns, which could add files.
-  const [loading = [], ...filters] = parsePlainLine(line.replaceAll(' 2>/dev/null', '')) ?? [];
-  const [address = '', ...others] = downloadsOf(loading) ?? [];
-  const isWhole =
-    // Wget doesn't say where redirects have led it.
-    line.startsWith('curl ') &&
-    // In PowerShell, this can be the name of another program.
-    process.platform !== 'win32' &&
-    others.length === 0 &&
-    // Programs differ in how they read unusual addresses, and braces stand for several.
-    /^https?:\/\/[\w.-]+(:\d+)?([/?#][^[\]{}]*)?$/.test(address) &&
-    filters.every(([program = '', ...args]) => lineFilters[program]?.test(args.join('\n')));
-  const followsRedirects = loading.some((word) => /^(-[^-]*L|--location$)/.test(word));
-  return isWhole ? { address, followsRedirects } : undefined;
+function onlyChooses([program = '', ...args]: string[]): boolean {
+  if (program === 'sed') {
+    const { files, inserted } = readSedScript(args) ?? {};
+    return files?.length === 0 && !/[\p{L}\p{N}]/u.test(inserted?.replace(/\\[\dnt]/g, '') ?? '');
+  }
+  return filters[program]?.test(args.join('\n')) ?? false;
 }
 
-/**
- * Has curl say at the end to which page redirects have led. It can be another host's, even one of the user's
- * own network.
- */
-export const withFinalAddress = (line: string): string =>
-  pagePrintedBy(line)?.followsRedirects && !line.includes('2>')
-    ? line.replace('curl', () => String.raw`curl -w '%{stderr}Loaded %{url_effective}\n'`)
-    : line;
+/** The page that a line prints, if it can print nothing else but messages. */
+function addressPrintedBy(line: string): string | undefined {
+  // The strict parser takes no patterns, which could add files.
+  const [loading = [], ...others] = parsePlainLine(withMessages(line)) ?? [];
+  const { addresses = [], headers = [] } = downloadOf(loading) ?? {};
+  const [address = ''] = addresses;
+  const [program = ''] = loading;
+  const isWhole =
+    line.startsWith(`${program} `) &&
+    // In PowerShell, these names can stand for another program.
+    (process.platform === 'win32' ? program === 'curl.exe' : /^(curl|wget)$/.test(program)) &&
+    !loading.some((word) => /^-\w*w$|^--write/.test(word)) &&
+    // With others, the site could know who asks.
+    headers.every((header) => /^(Mozilla\/|accept|user-agent:)/i.test(header)) &&
+    addresses.length === 1 &&
+    // Programs differ in how they read unusual addresses, and braces stand for several.
+    /^https?:\/\/[\w.-]+(:\d+)?([/?#][^[\]{}]*)?$/.test(address) &&
+    others.every(onlyChooses);
+  return isWhole ? address : undefined;
+}
 
-/** The address of the page that a line has printed, if there is nothing else in its output. */
-export function pageIn(output: string, line: string): string | undefined {
-  const page = pagePrintedBy(line);
-  if (!page?.followsRedirects) return page?.address;
-  return line.includes('2>') ? undefined : /\nLoaded (\S+)\n\[exit 0\]$/.exec(output)?.[1];
+const withMessages = (line: string) => line.replaceAll(' 2>/dev/null', '');
+
+/**
+ * Has the program say at the end which page it was: redirects can lead to another host, and names to the
+ * user's own network.
+ */
+export function withPageReport(line: string): string {
+  if (!addressPrintedBy(line)) return line;
+  return line.startsWith('wget')
+    ? // Only behind `-q` does it count.
+      withMessages(line).replace(/https?:\/\/[^\s|;]+/, (address) => `${address} -nv`)
+    : withMessages(line).replace(
+        /^\S+/,
+        (curl) => String.raw`${curl} -w '%{stderr}Loaded %{url_effective} from %{remote_ip}\n'`,
+      );
+}
+
+const pageReport = /\n(?:Loaded (\S+) from (\S*)|[\d-]+ [\d:]+ URL: ?(\S+) .*)\n\[exit 0\]$/;
+
+/** The page that a line has printed, if there is nothing else in its output. */
+export function pageIn(output: string, line: string): PrintedPage | undefined {
+  if (!addressPrintedBy(line)) return undefined;
+  const [, address, server, addressOfWget] = pageReport.exec(output) ?? [];
+  if (addressOfWget) return { address: addressOfWget, isPublic: false };
+  return address
+    ? { address, isPublic: isIP(server ?? '') > 0 && !findHostBlock(server ?? '', []) }
+    : undefined;
 }

@@ -78,7 +78,8 @@ const listing =
 export function sourceOfOutput(text: string, workdir: string, isScript = false): TextSource {
   if (isOnline(text)) return 'outside';
   const downloads = findUserFolder('downloads');
-  const isNear = isWithin(downloads, workdir) || text.includes(basename(downloads));
+  const names = ['uploads', basename(downloads)];
+  const isNear = isWithin(downloads, workdir) || names.some((name) => text.includes(name));
   const onlyLists = () =>
     !isScript &&
     scanCommands(text).every(({ words }) => listing.test(withoutWrappers(words)[0] ?? ''));

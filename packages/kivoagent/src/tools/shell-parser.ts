@@ -18,7 +18,8 @@ const readingToken = new RegExp(
  * Returns undefined for any other line. `isForReading` takes more, which is safe if the commands only read.
  */
 export function parsePlainLine(line: string, isForReading = false): string[][] | undefined {
-  const text = line.trim();
+  const text = process.platform === 'win32' ? fromPowerShell(line.trim()) : line.trim();
+  if (text === undefined) return undefined;
   const commands: string[][] = [[]];
   let parsedLength = 0;
   for (const [token, operator, word] of text.matchAll(isForReading ? readingToken : plainToken)) {
@@ -28,6 +29,12 @@ export function parsePlainLine(line: string, isForReading = false): string[][] |
   }
   const isPlain = parsedLength === text.length && commands.every((words) => words.length > 0);
   return isPlain ? commands : undefined;
+}
+
+/** Its backslashes escape nothing. Undefined for a path of another computer, which would hear of it. */
+function fromPowerShell(line: string): string | undefined {
+  const text = line.replaceAll('\\', '/').replace(/^\(([^()]+)\)(\.\w+)+/, '$1');
+  return /(^|[\s'"=])\/\//.test(text) ? undefined : text;
 }
 
 export interface SimpleCommand {

@@ -4,7 +4,7 @@ import type { KivoAgentEvent, OpPhase } from '../events.ts';
 import type { EngineOptions, LLMToolDefinition, RunRequest } from '../interface.ts';
 import type { Scheduler } from '../jobs/scheduler.ts';
 import type { MemoryStore } from '../memory/memory-store.ts';
-import type { KnownText, Wording } from '../run/known-text.ts';
+import type { KnownText, PrintedPage, Wording } from '../run/known-text.ts';
 import type { OutsideWrite } from './outside-files.ts';
 
 export interface ToolOutput {
@@ -78,8 +78,8 @@ export interface EngineTool<Call = ToolCall> {
    * they say nothing that the call has not said.
    */
   wording?: Wording | null;
-  /** The address of the page that a call has answered with, if the answer can hold nothing else. */
-  pageOf?(input: unknown, answer: string): string | undefined;
+  /** The page that a call has answered with, if the answer can hold nothing else. */
+  pageOf?(input: unknown, answer: string): PrintedPage | undefined;
   /** It tells the run's known text by itself whose text it has read. */
   notesItself?: true;
   /** The app that offers it. */
@@ -95,7 +95,7 @@ export function defineTool<Input extends z.ZodObject, Call = ToolCall>(tool: {
   input: Input;
   phase: OpPhase;
   wording?: Wording | null;
-  pageOf?(input: z.infer<Input>, answer: string): string | undefined;
+  pageOf?(input: z.infer<Input>, answer: string): PrintedPage | undefined;
   changedApp?(input: z.infer<Input>, call: Call): Promise<string | undefined> | string | undefined;
   run(input: z.infer<Input>, call: Call): Promise<ToolReply> | ToolReply;
 }): EngineTool<Call> {
