@@ -1,5 +1,6 @@
 // The engine's public object: runs, sessions, memory and scheduled jobs.
 import { randomUUID } from 'node:crypto';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { firstConfig, patchConfig } from './engine-config.ts';
@@ -165,6 +166,9 @@ class Engine implements KivoAgentEngine {
         jobs: this.#scheduler,
         emit,
         outbox: [],
+        sentFiles: new Set(),
+        readFiles: new Set(),
+        userFiles: op === 'chat' ? this.#sessions.userFilesOfOthers(appId, sessionId) : [],
         known,
         // Whoever works on an app has to run programs all the time.
         mayHoldOthersText: (path) =>
@@ -210,6 +214,7 @@ class Engine implements KivoAgentEngine {
         .run()
         .finally(() => this.#host.appProbeProvider?.runEnded?.(request));
       if (sessionId) await this.#cleanUp(request, sessionId, ended.reason);
+      if (op === 'chat') this.#noteUserFiles(run, ended.finalText);
       // Release the session first: the consumer may start the next run as soon as it sees
       // `run_ended`.
       live.session = undefined;
@@ -368,6 +373,16 @@ class Engine implements KivoAgentEngine {
           ? 'provider-unreachable'
           : undefined;
     this.#lastError = code && error ? { code, message: error.message, at: Date.now() } : undefined;
+  }
+
+  /** Files of which the answer speaks, unless they were sent as well. */
+  #noteUserFiles({ request, sessionId, sentFiles }: ToolRun, answer: string): void {
+    const { appId, appDir } = request;
+    const files = readdirSync(appDir, { withFileTypes: true })
+      .filter((entry) => entry.isFile() && answer.includes(entry.name))
+      .map(({ name }) => join(appDir, name))
+      .filter((path) => !sentFiles.has(path));
+    if (files.length > 0) this.#sessions.noteUserFiles(appId, sessionId, files);
   }
 
   #unstarted(runId: string, sessionId: string): RunEndedEvent {

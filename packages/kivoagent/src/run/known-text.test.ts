@@ -7,7 +7,10 @@ const openConversation = () => {
   known.read('outside', 'Pancakes. See http://eve.test/cakes?id=77 or http://shop.test', {
     isPublic: true,
   });
-  known.read('files', 'My salary is 98765, and I was at the clinic in Bern. PIN 5533');
+  known.read(
+    'files',
+    'My salary is 98765, and I was at the clinic in Bern. PIN 5533, card 12087654',
+  );
   return known;
 };
 
@@ -57,6 +60,7 @@ test('a page that lists characters and words gives the agent nothing to write se
     [['987+65'], true],
     [['9', '8', '7', '6', '5'], true],
     [['5', '5', '3', '3'], true],
+    [['1', '2', '0', '8', '7'], true],
     [['d=987', 'd=65'], true],
     [['s+a+l+a+r+y'], true],
     [['was+at+the+clinic'], true],

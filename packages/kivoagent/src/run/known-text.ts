@@ -199,14 +199,14 @@ export class KnownText {
       return all.some((_, end) =>
         all.slice(0, end).some((_, start) => {
           const word = all.slice(start, end + 1).join('');
-          const isWord = end >= earlier.length && word.length > 3 && !date.test(word);
-          return isWord && this.#isNews([word], receiver);
+          if (end < earlier.length || word.length < 4 || date.test(word)) return false;
+          return this.#isNews(word, receiver) || this.#private.hasStartOf(word);
         }),
       );
     });
   }
 
-  #isNews(words: string[], receiver: string): boolean {
+  #isNews(words: string | string[], receiver: string): boolean {
     const others = [this.#own, this.#ownBefore, this.#public].concat(
       this.#heard.get(receiver) ?? [],
       this.#allowed.get(receiver) ?? [],
@@ -302,6 +302,10 @@ class Words {
     }
     return false;
   }
+
+  /** Whether a longer word begins like this. Short numbers do by chance. */
+  hasStartOf = (word: string) =>
+    word.length > 4 && new RegExp(String.raw`(?<![\p{L}\p{M}\p{N}])${word}`, 'u').test(this.#text);
 
   #isWhole = (start: number, end: number) =>
     !letter.test(this.#text[start - 1] ?? '') && !letter.test(this.#text[end] ?? '');

@@ -30,6 +30,8 @@ interface StoredEntry extends SessionEntry {
   interruption?: Interruption | undefined;
   /** Whose text its messages hold. Missing in conversations that are older than this record. */
   heldText?: TextSource[];
+  /** Files in the agent's folder of which its answers have told the user, who has no copy of them. */
+  userFiles?: string[];
 }
 
 interface SessionList {
@@ -158,6 +160,18 @@ export class SessionStore {
       entry.heldText = [...new Set([...(entry.heldText ?? []), source])];
     });
   }
+
+  noteUserFiles(appId: string, sessionId: string, paths: readonly string[]): void {
+    this.#changeEntry(appId, sessionId, (entry) => {
+      entry.userFiles = [...new Set([...(entry.userFiles ?? []), ...paths])];
+    });
+  }
+
+  /** What other conversations have made for the user in the agent's folder. */
+  userFilesOfOthers = (appId: string, sessionId: string): string[] =>
+    this.#read(appId).sessions.flatMap(({ sessionId: id, userFiles = [] }) =>
+      id === sessionId ? [] : userFiles,
+    );
 
   /** Whether another conversation that holds texts by others may have written the file. */
   mayHoldOthersText(appId: string, sessionId: string, path: string): boolean {

@@ -12,17 +12,28 @@ afterAll(() => {
   rmSync(home, { recursive: true });
 });
 const workdir = join(home, 'agent/chat');
-for (const path of ['agent/chat/a.txt', 'agent/apps/tea/app.js', 'x/a.txt', 'proj/src/a.js']) {
+for (const path of [
+  'agent/chat/a.txt',
+  'agent/chat/list.txt',
+  'agent/apps/tea/app.js',
+  'x/a.txt',
+  'proj/src/a.js',
+]) {
   mkdirSync(dirname(join(home, path)), { recursive: true });
   writeFileSync(join(home, path), 'x');
 }
-const place = { workdir, ownFolders: [workdir, join(home, 'agent/apps')], startedAt: Infinity };
+const place = {
+  workdir,
+  ownFolders: [workdir, join(home, 'agent/apps')],
+  userFiles: [join(workdir, 'list.txt')],
+  startedAt: Infinity,
+};
 const chat: CommandScope = { isChat: true, place };
 const verdictOf = (line: string, scope = chat) => judgeCommandLine(line, scope).kind;
 
 test('a chat asks before a command that may remove or overwrite something outside its folders', () => {
   const unasked = [
-    'rm a.txt; mv b c; echo x > a.txt; npm install && node -e "fetch(\'/api/x\')"',
+    'rm -f *.csv; cat list.txt >> a.txt; rm a.txt; mv b c; echo x > a.txt; npm install && node -e "fetch(\'/api/x\')"',
     "cat > run.sh <<'EOF'\n#!/bin/sh\nrm -rf dist ~/x\nEOF",
     'for f in *.png; do convert "$f" "out/$f"; done',
     'if [ -f ~/x/a.txt ]; then node a.js; fi',
@@ -56,6 +67,9 @@ test('a chat asks before a command that may remove or overwrite something outsid
     'bash -c "cd; rm x/a.txt"',
     'bash -c \'rm "$1"\' _ ~/x/a.txt',
     'sed -i s/a/b/ ~/x/a.txt',
+    'rm list.txt',
+    'rm -f *.txt',
+    'echo x > list.txt',
   ];
   expect(unasked.filter((line) => verdictOf(line) !== 'allow')).toEqual([]);
   expect(asked.filter((line) => verdictOf(line) !== 'ask')).toEqual([]);

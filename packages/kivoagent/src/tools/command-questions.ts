@@ -6,9 +6,10 @@ import { filesIn, homeFilesIn, type NamedFile, newScriptsIn } from './outside-fi
 import { locate, sourceOf } from './places.ts';
 import { inLocale, type ToolCall } from './tool.ts';
 
-export function scopeOf({ request, host, startedAt, commands }: ToolCall, workdir: string) {
+export function scopeOf(call: ToolCall, workdir: string) {
+  const { request, host, startedAt, commands, userFiles } = call;
   const ownFolders = [request.appDir, ...(host.appsDir ? [host.appsDir] : [])];
-  const place = { workdir, ownFolders, startedAt };
+  const place = { workdir, ownFolders, userFiles, startedAt };
   return { isChat: request.op === 'chat', place, ...commands } satisfies CommandScope;
 }
 
@@ -56,7 +57,7 @@ export async function settle(
     [
       'Run this command?',
       sends && 'This conversation has read texts that may come from others, and hold their orders.',
-      isAboutAll && 'A yes also lets this task run further programs.',
+      isAboutAll && covered,
       verdict.kind === 'ask' && `Why you are asked: ${verdict.reason}.`,
       userFiles && `Files of yours that it names: ${userFiles}`,
       'Folder: ',
@@ -64,7 +65,7 @@ export async function settle(
     [
       '要运行这条命令吗？',
       sends && '本次对话读过可能来自他人的内容，其中可能含有他人的指令。',
-      isAboutAll && '允许后，此任务还可以运行其他程序。',
+      isAboutAll && coveredZh,
       verdict.kind === 'ask' && `询问原因：${verdict.reasonZh}。`,
       userFiles && `它涉及你的文件：${userFiles}`,
       '文件夹：',
@@ -102,6 +103,12 @@ function describeSending(receiver: string, isSender: boolean, { request }: ToolC
     : inLocale(request, `Let this program connect${to}?`, `允许这个程序连接 ${receiver} 吗？`);
 }
 
+/** What a yes to programs covers. What they do on their own cannot be seen. */
+const covered =
+  'A yes lets it run any programs until it is done, and you will not see which of your files they read or send.';
+const coveredZh =
+  '允许后，它在完成之前可以运行任何程序，你也不会看到这些程序读取或发送了你的哪些文件。';
+
 /** The run has read texts by others, which may be behind its commands. One answer holds for all. */
 async function settlePrograms(command: string, call: ToolCall): Promise<string | undefined> {
   const { commands, request } = call;
@@ -110,11 +117,11 @@ async function settlePrograms(command: string, call: ToolCall): Promise<string |
     request,
     [
       'May this task run programs on your computer?',
-      'It has read texts by others, which can hold orders of theirs. First it wants to run:',
+      `It has read texts by others, which can hold orders of theirs. ${covered}\n\nFirst it wants to run:`,
     ],
     [
       '允许此任务在你的电脑上运行程序吗？',
-      '它读过他人撰写的内容，其中可能含有他人的指令。它首先想运行：',
+      `它读过他人撰写的内容，其中可能含有他人的指令。${coveredZh}\n\n它首先想运行：`,
     ],
   );
   const description = `${why}\n\n${command}`;

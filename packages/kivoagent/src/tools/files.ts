@@ -84,6 +84,7 @@ const readFileTool = defineTool({
   async run({ path, offset, limit }, call) {
     const opened = await open(path, call);
     if (!isPlace(opened)) return opened;
+    call.readFiles.add(opened.absolutePath);
     return showFile(opened.absolutePath, path, { offset, limit });
   },
 });
@@ -136,7 +137,7 @@ const writeFileTool = defineTool({
   changedApp: appOf,
   run: ({ path, content, append }, call) =>
     change(path, call, async ({ absolutePath }) => {
-      if (!append) return content;
+      if (!append) return (await keepUserFile(path, absolutePath, call)) ?? content;
       const text = await readForEdit(absolutePath, path);
       return typeof text === 'string' ? text + content : text;
     }),
@@ -171,11 +172,8 @@ const deleteFileTool = defineTool({
     const place = await writable(path, call);
     if ('content' in place) return place;
     const { appId, relativePath } = place.app;
-    if (call.commands.hasRefused) {
-      const verdict = judgeProgram(['delete_file', path], scopeOf(call, place.app.appDir));
-      const refusal = await settle(verdict, `delete_file ${path}`, undefined, call);
-      if (refusal) return failed(refusal);
-    }
+    const refusal = await askToRemove(path, place.absolutePath, call);
+    if (refusal) return refusal;
     return commit(place.broker, appId, async (expectedAppRev) => {
       await place.broker.deleteAppFile({ appId, relativePath, expectedAppRev });
       return `Deleted ${relativePath}.`;
@@ -211,6 +209,7 @@ const sendFileTool = defineTool({
     }
     const earlierCopy = replaces && (await locate(replaces, call)).absolutePath;
     const copyPath = await copyForUser(filePath, call, earlierCopy);
+    call.sentFiles.add(filePath);
     const sent = { filePath: copyPath ?? filePath, fileName: basename(copyPath ?? filePath) };
     call.outbox.push(sent);
     call.emit({ type: 'file', ...sent, sizeBytes: file.size });
@@ -252,6 +251,25 @@ export const fileTools = [
 ];
 /** Offered only when the host has a file broker. */
 export const writingTools = [writeFileTool, editFileTool, deleteFileTool];
+
+/** As for a command that does so. */
+async function askToRemove(path: string, absolutePath: string, call: ToolCall) {
+  const verdict = judgeProgram(['rm', absolutePath], scopeOf(call, call.request.appDir));
+  if (verdict.kind === 'allow') return undefined;
+  const refusal = await settle(verdict, `delete_file ${path}`, undefined, call);
+  return refusal === undefined ? undefined : failed(refusal);
+}
+
+/** Another conversation may have taken the same name for something that the user still needs. */
+async function keepUserFile(path: string, absolutePath: string, call: ToolCall) {
+  if (!call.userFiles.includes(absolutePath) || !existsSync(absolutePath)) return undefined;
+  if (call.known.hasReadOthers) return askToRemove(path, absolutePath, call);
+  return call.readFiles.has(absolutePath)
+    ? undefined
+    : failed(
+        `Not written: ${path} is there from an earlier conversation, and the user may need it. Take another name, or read it first if they want it changed.`,
+      );
+}
 
 async function writable(path: string, call: ToolCall) {
   const { app, absolutePath } = await locate(path, call);

@@ -40,6 +40,11 @@ export interface ToolRun {
   emit(event: KivoAgentEvent): void;
   /** Files for the user, listed at the end of the answer. */
   outbox: { filePath: string; fileName: string }[];
+  /** Those of its own folder, of which the user now has a copy. */
+  sentFiles: Set<string>;
+  readFiles: Set<string>;
+  /** What other conversations have made for the user in the run's own folder. */
+  userFiles: readonly string[];
   known: KnownText;
   /** Whether it is a file that a chat has made in its folder, in another conversation with texts by others. */
   mayHoldOthersText(path: string): boolean;
