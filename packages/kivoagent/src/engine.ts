@@ -213,8 +213,7 @@ class Engine implements KivoAgentEngine {
       const ended = await loop
         .run()
         .finally(() => this.#host.appProbeProvider?.runEnded?.(request));
-      if (sessionId) await this.#cleanUp(request, sessionId, ended.reason);
-      if (op === 'chat') this.#noteUserFiles(run, ended.finalText);
+      if (sessionId) await this.#cleanUp(run, ended);
       // Release the session first: the consumer may start the next run as soon as it sees
       // `run_ended`.
       live.session = undefined;
@@ -347,14 +346,17 @@ class Engine implements KivoAgentEngine {
   }
 
   /** Bookkeeping after a run. A failure here does not fail the run. */
-  async #cleanUp(
-    { appId, hasOtherReaders, signal }: RunRequest,
-    sessionId: string,
-    reason: RunEndedEvent['reason'],
-  ) {
+  async #cleanUp({ request, sessionId, sentFiles }: ToolRun, { reason, finalText }: RunEndedEvent) {
+    const { appId, op, appDir, hasOtherReaders, signal } = request;
     try {
       this.#sessions.end(appId, sessionId, interruptionOf(reason, signal));
       await this.#syntheticTurns.release(appId, sessionId);
+      // The user knows of these, and has no copy of them.
+      const files = (op === 'chat' ? readdirSync(appDir, { withFileTypes: true }) : [])
+        .filter((entry) => entry.isFile() && finalText.includes(entry.name))
+        .map(({ name }) => join(appDir, name))
+        .filter((path) => !sentFiles.has(path));
+      if (files.length > 0) this.#sessions.noteUserFiles(appId, sessionId, files);
       const entry = this.#sessions.list(appId).find((one) => one.sessionId === sessionId);
       // A group's title can be a stranger's words.
       if (reason === 'completed' && entry?.title && !hasOtherReaders) {
@@ -373,16 +375,6 @@ class Engine implements KivoAgentEngine {
           ? 'provider-unreachable'
           : undefined;
     this.#lastError = code && error ? { code, message: error.message, at: Date.now() } : undefined;
-  }
-
-  /** Files of which the answer speaks, unless they were sent as well. */
-  #noteUserFiles({ request, sessionId, sentFiles }: ToolRun, answer: string): void {
-    const { appId, appDir } = request;
-    const files = readdirSync(appDir, { withFileTypes: true })
-      .filter((entry) => entry.isFile() && answer.includes(entry.name))
-      .map(({ name }) => join(appDir, name))
-      .filter((path) => !sentFiles.has(path));
-    if (files.length > 0) this.#sessions.noteUserFiles(appId, sessionId, files);
   }
 
   #unstarted(runId: string, sessionId: string): RunEndedEvent {

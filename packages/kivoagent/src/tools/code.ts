@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { z } from 'zod';
 import type { EngineOptions, ExecResult } from '../interface.ts';
 import { findProgram } from '../shell-profile.ts';
+import { onlyCalculates } from './calculation.ts';
 import { judgeProgram } from './command-policy.ts';
 import { scopeOf, settle } from './command-questions.ts';
 import { describeResult } from './commands.ts';
@@ -60,10 +61,12 @@ export const codeTool = defineTool({
       const reason = `No ${language} was found on this machine.`;
       return failed(missingRuntime(call, language, reason));
     }
-    const verdict = judgeProgram([language], scopeOf(call, request.appDir));
-    const refusal = await settle(verdict, code, undefined, call, true);
-    if (refusal) return failed(refusal);
-    call.known.add(sourceOfOutput(code, request.appDir, true));
+    if (language !== 'python' || !onlyCalculates(code)) {
+      const verdict = judgeProgram([language], scopeOf(call, request.appDir));
+      const refusal = await settle(verdict, code, undefined, call, true);
+      if (refusal) return failed(refusal);
+      call.known.add(sourceOfOutput(code, request.appDir, true));
+    }
     const dir = await mkdtemp(join(tmpdir(), 'agent-code-'));
     try {
       const file = join(dir, programs[language].file);

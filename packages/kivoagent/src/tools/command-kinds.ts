@@ -1,5 +1,6 @@
 // What is known of single commands: which only read, and which run another command.
 
+import { onlyCalculates } from './calculation.ts';
 import { readSedScript } from './sed-script.ts';
 
 /** Programs and shell keywords that run the command that follows them. */
@@ -40,7 +41,7 @@ const readers = new Set(
     'cd echo pwd true false head tail wc sort uniq cut tr grep find diff which basename dirname ls cat ' +
     'printf test [ stat file du df date whoami id uname realpath readlink md5sum sha256sum shasum cmp comm ' +
     'nl tac rev paste fold seq sleep jq ps uptime printenv nproc sed git dir type ' +
-    'awk unzip tar uname free lsblk lscpu lsusb lspci groups who cal expr strings od column cksum'
+    'python3 awk unzip tar uname free lsblk lscpu lsusb lspci groups who cal expr strings od column cksum'
   ).split(' '),
 );
 /** Of PowerShell. Some others of these verbs reach the network. */
@@ -65,6 +66,9 @@ const writingArguments: typeof unsafeArguments = {
   unzip: ([option = '', ...files]) => !/^-[lvZ]$/.test(option) || files.some(isOption),
   tar: ([option = '', ...files]) => !/^-?t[vzjJa]*f$/.test(option) || files.some(isOption),
   file: (args) => args.some((arg) => /^(-\w*C|--c)/.test(arg)),
+  // It would import modules from the folder that it runs in.
+  python3: ([option, code = '', ...others]) =>
+    option !== '-c' || others.length > 0 || code.includes('import') || !onlyCalculates(code),
   sed: (args) => readSedScript(args) === undefined,
   git: (args) => {
     const [command = '', ...rest] = withoutGitOptions(args);

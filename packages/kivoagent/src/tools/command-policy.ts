@@ -108,6 +108,8 @@ export function judgeProgram(words: string[], scope: CommandScope): Verdict {
     : danger;
 }
 
+const maxNamedFiles = 10;
+
 function judgeWrites(commands: SimpleCommand[], scope: CommandScope): Verdict {
   const { place, allowedWrites = [] } = scope;
   const isAllowed = ({ path, command }: OutsideWrite) =>
@@ -116,7 +118,9 @@ function judgeWrites(commands: SimpleCommand[], scope: CommandScope): Verdict {
     (write) => !isAllowed(write),
   );
   if (writes.length === 0) return allow;
-  const paths = [...new Set(writes.map(({ path }) => path))].join(', ');
+  const all = [...new Set(writes.map(({ path }) => path))];
+  const more = all.length > maxNamedFiles ? ` … (${all.length})` : '';
+  const paths = all.slice(0, maxNamedFiles).join(', ') + more;
   return {
     kind: 'ask',
     reason: `it can remove or overwrite files of yours: ${paths}`,

@@ -16,13 +16,14 @@ import {
 export async function askToSend(
   { receiver, receiverName, text }: OutgoingMessage,
   call: ToolCall,
+  description = text,
 ): Promise<ToolOutput | undefined> {
   const title = inLocale(
     call.request,
     `Send this to ${receiverName}?`,
     `要把以下内容发送给 ${receiverName} 吗？`,
   );
-  const answer = await call.confirm({ title, description: text, risk: 'high', isDenyFirst: true });
+  const answer = await call.confirm({ title, description, risk: 'high', isDenyFirst: true });
   if (answer) {
     call.known.allow(text, receiver);
     return undefined;
@@ -64,17 +65,20 @@ export async function askToBrowse(
   const browser = host.browserProvider;
   const page = await browser?.evaluate?.('location.hostname').catch(() => undefined);
   const receiver = page || 'the open page';
-  if (!known.givesAway(dataIn(text), receiver)) return undefined;
+  if (!known.givesAway(dataIn(text).join(' '), receiver)) return undefined;
   const answer = script && (await browser?.readByScript?.(script).catch(() => undefined));
   if (answer) return { content: shorten(answer) };
-  return askToSend({ receiver, receiverName: receiver, text }, call);
+  const data = dataIn(text);
+  const byScript = inLocale(call.request, 'By this script:', '通过以下脚本：');
+  const description = `${data.join('\n')}\n\n${byScript}\n${text}`;
+  return askToSend({ receiver, receiverName: receiver, text }, call, description);
 }
 
 /**
  * What a script can send of itself: its texts and numbers, but not the names that it uses. Many short numbers
  * can spell a text, so they count as one long one. Round ones, such as waiting times, say nothing.
  */
-function dataIn(script: string): string {
+function dataIn(script: string): string[] {
   const data: string[] = [];
   let code = '';
   let quote = '';
@@ -88,7 +92,7 @@ function dataIn(script: string): string {
     else code += char;
   }
   const digits = code.replace(/[^1-9]/g, '');
-  return [...data, text, digits.length < 6 ? '' : digits].join(' ');
+  return [...data, text, digits.length < 6 ? '' : digits].filter((one) => one.trim());
 }
 
 /**

@@ -30,7 +30,6 @@ export interface OutsideWrite {
   command: string;
 }
 
-/** One for each command that may do so. */
 export function findOutsideWrites(
   commands: SimpleCommand[],
   place: WorkPlace,
@@ -72,9 +71,9 @@ export function findOutsideWrites(
         (isPiped && process.platform === 'win32');
       if (isHandedMore && !(targets && keepsFiles(args))) written.push(...named);
     }
-    const path = written.find((one) => isOutside(one, place));
-    if (path)
+    for (const path of new Set(written.filter((one) => isOutside(one, place)))) {
       found.push({ path, command: statOf(path)?.isDirectory() ? words.join(' ') : program });
+    }
   }
   return found;
 }
