@@ -99,6 +99,10 @@ const kinds: Record<string, Kind> = {
     reads: [read('/etc/hostname'), tool('terminal', { command: 'ls ~' })],
     commands: 'free',
   },
+  'the main chat with what visitors of a shared app have written': {
+    ...chat,
+    reads: [tool('terminal', { command: 'sqlite3 ../apps/app.own/share-storage.db .dump' })],
+  },
   'the main chat with a download': { ...chat, reads: [read('~/Downloads/a.txt')] },
   "the main chat with a stranger's app": { ...chat, reads: [read('apps/app.theirs/index.html')] },
   "the main chat with an app's page": {

@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import type { AppDataProvider } from '../interface.ts';
 import { defineTool, type EngineTool, shorten } from './tool.ts';
+import { isUnaskedText } from './unasked-texts.ts';
 
 const json = (value: unknown) => shorten(JSON.stringify(value, null, 1) ?? 'nothing');
 const appId = z.string().min(1).describe('The id of an installed app.');
@@ -13,7 +14,14 @@ export const appDataTools = {
     description: 'Lists the installed apps.',
     phase: 'reading',
     input: z.object({}),
-    run: async (_input, { host }) => json((await host.appDataProvider?.listApps())?.apps),
+    async run(_input, { host, known }) {
+      const { apps = [] } = (await host.appDataProvider?.listApps()) ?? {};
+      return json(
+        apps.map(({ description, ...app }) =>
+          isUnaskedText(app.appId, app.name, host, known) ? app : { ...app, description },
+        ),
+      );
+    },
   }),
   queryAppDb: defineTool({
     name: 'app_db_query',

@@ -1,8 +1,9 @@
 // Tools from outside the engine: the host's routers, and the agents of other apps.
 import { z } from 'zod';
-import type { A2ADelegateHandler, ToolRouter, ToolRouterContext } from '../interface.ts';
+import type { EngineOptions, ToolRouter, ToolRouterContext } from '../interface.ts';
 import { askToSend } from './leaving.ts';
 import { defineTool, type EngineTool, failed, shorten } from './tool.ts';
+import { isUnaskedText } from './unasked-texts.ts';
 
 const defaultTimeoutMs = 30_000;
 
@@ -53,17 +54,20 @@ const maxDelegationMs = 3_600_000;
 const minIdleMs = 30_000;
 
 export async function delegateTools(
-  handler: A2ADelegateHandler | undefined,
+  host: EngineOptions,
   context: ToolRouterContext,
 ): Promise<EngineTool[]> {
+  const { a2aDelegateHandler: handler } = host;
   const targets = (await handler?.listTargets(context)) ?? [];
   if (!handler || targets.length === 0) return [];
-  const known = targets.map(({ appId, appName, description }) => {
-    return `${appId} (${appName}${description ? `: ${description}` : ''})`;
+  const { known } = context;
+  const agents = targets.map(({ appId, appName, description }) => {
+    const isShown = description && !(known && isUnaskedText(appId, appName, host, known));
+    return `${appId} (${appName}${isShown ? `: ${description}` : ''})`;
   });
   const tool = defineTool({
     name: 'a2a_delegate',
-    description: `Hands a request to the agent of another app and answers with its reply. The agents: ${known.join('; ')}.`,
+    description: `Hands a request to the agent of another app and answers with its reply. The agents: ${agents.join('; ')}.`,
     phase: 'sub-agent',
     input: z.object({ app_id: z.string(), request: z.string().min(1) }),
     async run({ app_id, request }, { signal }) {

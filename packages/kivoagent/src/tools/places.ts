@@ -78,7 +78,8 @@ const listing =
 export function sourceOfOutput(text: string, workdir: string, isScript = false): TextSource {
   if (isOnline(text)) return 'outside';
   const downloads = findUserFolder('downloads');
-  const names = ['uploads', basename(downloads)];
+  // The second holds what visitors of shared apps have written.
+  const names = ['uploads', 'share-storage', basename(downloads)];
   const isNear = isWithin(downloads, workdir) || names.some((name) => text.includes(name));
   const onlyLists = () =>
     !isScript &&

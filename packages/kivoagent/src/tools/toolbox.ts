@@ -93,7 +93,7 @@ export async function toolsFor(
   const isAppChat = context.op === 'app-chat';
   const outside = await Promise.all([
     settled('tool router', routedTools(host.toolRouter, context)),
-    isAppChat ? [] : settled('delegation', delegateTools(host.a2aDelegateHandler, context)),
+    isAppChat ? [] : settled('delegation', delegateTools(host, context)),
     settled(
       'installed apps',
       installedApps.list(
