@@ -11,12 +11,39 @@ export async function* readPdf(bytes: Uint8Array): AsyncGenerator<string> {
   for (let number = 1; number <= pdf.numPages; number++) {
     const page = await pdf.getPage(number);
     const { items } = await page.getTextContent();
-    const text = joinPieces(items.filter((item) => 'str' in item)).trim();
+    const text = [
+      joinPieces(items.filter((item) => 'str' in item)).trim(),
+      ...(await page.getAnnotations()).map(showAnnotation),
+    ]
+      .filter(Boolean)
+      .join('\n');
     page.cleanup();
     hasText ||= text !== '';
     yield `## Page ${number} of ${pdf.numPages}\n${text || '(no text)'}`;
   }
   if (!hasText) throw new Error('it has no text, only images, and is probably a scan');
+}
+
+/** What somebody has filled into a form or written onto a page is no part of the page's text. */
+interface Annotation {
+  contentsObj?: { str?: string };
+  fieldName?: string;
+  /** The field's description. Many forms number their fields instead of naming them. */
+  alternativeText?: string;
+  fieldValue?: string | string[] | null;
+  checkBox?: boolean;
+  radioButton?: boolean;
+  exportValue?: string;
+  buttonValue?: string;
+}
+
+function showAnnotation(annotation: Annotation): string {
+  const { contentsObj, fieldName, alternativeText, fieldValue } = annotation;
+  if (!fieldName) return contentsObj?.str ? `[note] ${contentsObj.str}` : '';
+  let value = [fieldValue ?? []].flat().join(', ');
+  if (annotation.checkBox) value = value === annotation.exportValue ? 'ticked' : 'not ticked';
+  if (annotation.radioButton && value !== annotation.buttonValue) value = '';
+  return value && `[field] ${alternativeText || fieldName}: ${value}`;
 }
 
 interface Piece {

@@ -3,11 +3,13 @@ import { type Attributes, parseXml } from './xml.ts';
 
 const maxColumns = 16_384;
 
+type NumberStyle = 'number' | 'date' | 'duration';
+
 /** What the cells of a workbook refer to. */
 interface Workbook {
   texts: string[];
-  /** Whether a cell style shows a number as a date. */
-  dateStyles: boolean[];
+  /** What the cell styles show numbers as. */
+  styles: NumberStyle[];
   /** Days are counted from 1900 or, in files from old Macs, from 1904. */
   startsIn1904: boolean;
 }
@@ -18,7 +20,7 @@ export function* readSheets(file: OfficeFile): Generator<string> {
   const sheets: Attributes[] = [];
   const workbook: Workbook = {
     texts: readTexts(file.read('xl/sharedStrings.xml')),
-    dateStyles: readDateStyles(file.read('xl/styles.xml')),
+    styles: readNumberStyles(file.read('xl/styles.xml')),
     startsIn1904: false,
   };
   parseXml(file.read(main), {
@@ -55,15 +57,15 @@ function readTexts(xml: string): string[] {
   return texts;
 }
 
-function readDateStyles(xml: string): boolean[] {
+function readNumberStyles(xml: string): NumberStyle[] {
   const formats = new Map<string, string>();
-  const styles: boolean[] = [];
+  const styles: NumberStyle[] = [];
   let isCellStyle = false;
   parseXml(xml, {
     open(tag, { numFmtId = '', formatCode = '' }) {
       if (tag === 'numFmt') formats.set(numFmtId, formatCode);
       if (tag === 'cellXfs') isCellStyle = true;
-      if (tag === 'xf' && isCellStyle) styles.push(isDateFormat(numFmtId, formats.get(numFmtId)));
+      if (tag === 'xf' && isCellStyle) styles.push(styleOf(numFmtId, formats.get(numFmtId)));
     },
     close(tag) {
       if (tag === 'cellXfs') isCellStyle = false;
@@ -72,11 +74,15 @@ function readDateStyles(xml: string): boolean[] {
   return styles;
 }
 
-function isDateFormat(id: string, code: string | undefined): boolean {
+function styleOf(id: string, code: string | undefined): NumberStyle {
   // The built-in formats have no code in the file.
-  if (code === undefined) return /^(1[4-9]|2[0-2]|2[7-9]|3[0-6]|45|47|5[0-8])$/.test(id);
-  const isDuration = /\[[hms]+\]/i.test(code);
-  return !isDuration && /[ymdhs]/i.test(code.replace(/"[^"]*"|\[[^\]]*(?:\]|$)|\\./g, ''));
+  const isDuration = code === undefined ? id === '46' : /\[[hms]+\]/i.test(code);
+  if (isDuration) return 'duration';
+  const isDate =
+    code === undefined
+      ? /^(1[4-9]|2[0-2]|2[7-9]|3[0-6]|45|47|5[0-8])$/.test(id)
+      : /[ymdhs]/i.test(code.replace(/"[^"]*"|\[[^\]]*(?:\]|$)|\\./g, ''));
+  return isDate ? 'date' : 'number';
 }
 
 /** Each with its number, since empty rows are left out. */
@@ -130,12 +136,25 @@ function columnOf(reference = ''): number {
 function showValue(value: string, { t: type = 'n', s: style = '0' }: Attributes, book: Workbook) {
   if (type === 's') return book.texts[Number(value)] ?? '';
   if (type === 'b') return value === '1' ? 'TRUE' : 'FALSE';
-  if (type !== 'n' || value === '' || !book.dateStyles[Number(style)]) return value;
+  const shownAs = book.styles[Number(style)] ?? 'number';
   const days = Number(value);
+  if (type !== 'n' || value === '' || shownAs === 'number' || Number.isNaN(days)) return value;
+  if (shownAs === 'duration') return showDuration(days);
   const daysBefore1970 = book.startsIn1904 ? 24_107 : 25_569;
   const moment = new Date(Math.round((days - daysBefore1970) * 86_400) * 1000);
   if (Number.isNaN(moment.getTime())) return value;
   const [date = '', time = ''] = moment.toISOString().split('T');
   if (days % 1 === 0) return date;
-  return days < 1 ? time.slice(0, 5) : `${date} ${time.slice(0, 5)}`;
+  const clock = withoutZeroSeconds(time.slice(0, 8));
+  return days < 1 ? clock : `${date} ${clock}`;
 }
+
+/** In hours, which may be more than a day's. */
+function showDuration(days: number): string {
+  const seconds = Math.round(Math.abs(days) * 86_400);
+  const twoDigits = (value: number) => String(Math.floor(value)).padStart(2, '0');
+  const parts = [seconds / 3600, (seconds % 3600) / 60, seconds % 60].map(twoDigits);
+  return `${days < 0 ? '-' : ''}${withoutZeroSeconds(parts.join(':'))}`;
+}
+
+const withoutZeroSeconds = (time: string) => time.replace(/(:\d\d):00$/, '$1');

@@ -5,6 +5,11 @@ import { parseXml } from './xml.ts';
 export function* readWord(file: OfficeFile): Generator<string> {
   const main = file.findMain(/^word\/document\d*\.xml$/);
   yield* readParagraphs(file.read(main), readHeadingStyles(file.read('word/styles.xml')));
+  for (const name of new Set(file.linksOf(main).values())) {
+    const [, title] = /\/(header|footer|footnotes|endnotes|comments)\d*\.xml$/.exec(name) ?? [];
+    const lines = title ? readParagraphs(file.read(name)) : [];
+    if (lines.length > 0) yield `## In the ${title}\n${lines.join('\n')}`;
+  }
 }
 
 export function* readSlides(file: OfficeFile): Generator<string> {
@@ -48,18 +53,34 @@ const separators = new Map([
   ['tr', ' | '],
 ]);
 
+/** A note, or the place in the text that it belongs to. */
+const noteTag = /^(footnote|endnote|comment)(Reference)?$/;
+
 function readParagraphs(xml: string, headingLevels = new Map<string, number>()): string[] {
   const lines: string[] = [];
   /** The parts of each open element, innermost last. */
   const open = [lines];
   const add = (part: string) => open.at(-1)?.push(part);
   let isText = false;
+  let noteMark = '';
   parseXml(xml, {
     // Older programs show the fallback instead of the element beside it.
-    skips: (tag, { type }) => tag === 'Fallback' || (tag === 'fld' && type === 'slidenum'),
+    skips: (tag, { type, 'w:type': noteType }) =>
+      tag === 'Fallback' ||
+      (tag === 'fld' && type === 'slidenum') ||
+      // The line between the text and the notes.
+      (noteTag.test(tag) && noteType !== undefined && noteType !== 'normal'),
     open(tag, attributes) {
       isText = tag === 't';
       if (separators.has(tag)) open.push([]);
+      const [, kind, isReference] = noteTag.exec(tag) ?? [];
+      const mark = kind ? `[${kind} ${attributes['w:id']}]` : '';
+      if (isReference) add(mark);
+      else if (mark) noteMark = `${mark} `;
+      if (tag === 'p' && noteMark) {
+        add(noteMark);
+        noteMark = '';
+      }
       if (tag === 'br') add('\n');
       // With a position it defines a tab stop.
       if (tag === 'tab' && !attributes['w:pos'] && !attributes.pos) add('\t');
@@ -75,7 +96,9 @@ function readParagraphs(xml: string, headingLevels = new Map<string, number>()):
       const separator = separators.get(tag);
       if (separator === undefined) return;
       const text = open.pop()?.join(separator) ?? '';
-      add(tag === 'tc' ? text.replace(/\s+/g, ' ').trim() : text);
+      if (tag === 'tc') add(text.replace(/\s+/g, ' ').trim());
+      // A text box stands in the middle of a paragraph.
+      else add(tag === 'txbxContent' ? `\n${text}\n` : text.replace(/^\n+|\n+$/g, ''));
     },
   });
   return lines.filter((line) => line.trim() !== '');

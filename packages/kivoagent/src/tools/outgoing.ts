@@ -3,6 +3,7 @@ import { isIP } from 'node:net';
 import { findHostBlock } from '@kivostrell/node-kit/address-guard';
 import type { KnownText, PrintedPage } from '../run/known-text.ts';
 import { commandBasename, isReader, withoutGitOptions, withoutWrappers } from './command-kinds.ts';
+import { withoutPageLoads } from './page-loads.ts';
 import { readSedScript } from './sed-script.ts';
 import { parsePlainLine, scanCommands } from './shell-parser.ts';
 
@@ -32,7 +33,10 @@ export function receiversOf(
 ): Receivers | undefined {
   const commands = parsePlainLine(line, true)?.filter((words) => !isDownload(words, known));
   const rest = commands?.map((words) => words.join(' ')).join('\n') ?? line;
-  const hosts = [...new Set(hostsIn([rest, ...scripts].join('\n')))];
+  const isHarmless = (text: string) =>
+    URL.canParse(text) ? !known.addressCarries(text) : !known.headerCarries(text, '');
+  const texts = [rest, ...scripts].map((text) => withoutPageLoads(text, isHarmless));
+  const hosts = [...new Set(hostsIn(texts.join('\n')))];
   const sends = scanCommands(rest).some(({ words }) => isSender(words));
   return hosts.length > 0 || sends ? { hosts, isSender: sends } : undefined;
 }
