@@ -26,6 +26,7 @@ export async function* readPdf(bytes: Uint8Array): AsyncGenerator<string> {
 
 /** What somebody has filled into a form or written onto a page is no part of the page's text. */
 interface Annotation {
+  subtype?: string;
   contentsObj?: { str?: string };
   fieldName?: string;
   /** The field's description. Many forms number their fields instead of naming them. */
@@ -39,6 +40,8 @@ interface Annotation {
 
 function showAnnotation(annotation: Annotation): string {
   const { contentsObj, fieldName, alternativeText, fieldValue } = annotation;
+  // The window of a note repeats its text.
+  if (annotation.subtype === 'Popup') return '';
   if (!fieldName) return contentsObj?.str ? `[note] ${contentsObj.str}` : '';
   let value = [fieldValue ?? []].flat().join(', ');
   if (annotation.checkBox) value = value === annotation.exportValue ? 'ticked' : 'not ticked';
