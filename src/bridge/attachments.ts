@@ -1,5 +1,5 @@
-// How attached files reach the agent: supported images are sent inline with the message; every
-// other file is listed by path in its text, for the agent to read.
+// How attached files reach the agent: all are listed by path in the message's text. It also shows the
+// supported images, so that the agent need not read them.
 import { MAX_UPLOAD_SIZE } from '../../contracts/engine/limits.ts';
 import type { DesktopLLMContentBlock } from '../../contracts/engine/vocabulary.ts';
 import type { DesktopApi } from '../../contracts/ipc/desktop-api.ts';
@@ -12,6 +12,8 @@ export interface FileReference {
 
 interface CollectedAttachments {
   imageBlocks: DesktopLLMContentBlock[];
+  /** The files of these images, in the same order. */
+  imageFileRefs: FileReference[];
   nonImageFileRefs: FileReference[];
   /** Images that could not be read. */
   droppedCount: number;
@@ -40,10 +42,10 @@ export function filesSinceLastText(messages: readonly ChatMessage[]): FileRefere
 /** The run's message. Plain text unless there is an image. Only the agent sees `hints`. */
 export function composeRunMessage(
   text: string,
-  { imageBlocks, nonImageFileRefs, droppedCount }: CollectedAttachments,
+  { imageBlocks, imageFileRefs, nonImageFileRefs, droppedCount }: CollectedAttachments,
   hints: readonly string[] = [],
 ): string | DesktopLLMContentBlock[] {
-  const lines = nonImageFileRefs.map(({ path, originalName = '' }) => {
+  const lines = [...imageFileRefs, ...nonImageFileRefs].map(({ path, originalName = '' }) => {
     // A file name must not be able to close the enclosing comment.
     const name = originalName.replace(/[<>\r\n]/g, ' ').trim();
     return name ? `- ${name}: ${path}` : `- ${path}`;
@@ -84,14 +86,18 @@ export async function classifyAndCollectAttachments(
   const entries = kept.length > 0 ? await encode(kept, ipc) : [];
   if (!entries) {
     const nonImageFileRefs = [...others, ...kept.map(asFile)];
-    return { imageBlocks: [], nonImageFileRefs, droppedCount: 0, truncatedCount };
+    const nothingShown = { imageBlocks: [], imageFileRefs: [], droppedCount: 0 };
+    return { ...nothingShown, nonImageFileRefs, truncatedCount };
   }
   const imageBlocks: DesktopLLMContentBlock[] = [];
-  for (const [index, { path }] of kept.entries()) {
+  const imageFileRefs: FileReference[] = [];
+  for (const [index, file] of kept.entries()) {
+    const { path } = file;
     const entry = entries[index];
     if (entry && 'base64' in entry) {
       const source = { type: 'base64' as const, mediaType: entry.mediaType, data: entry.base64 };
       imageBlocks.push({ type: 'image', source } as DesktopLLMContentBlock);
+      imageFileRefs.push(asFile(file));
     } else {
       console.warn(
         `[kivo-bridge] image dropped: path=${path} reason=${entry?.reason ?? 'unknown'} error=${entry?.error ?? '(no detail)'}`,
@@ -99,7 +105,7 @@ export async function classifyAndCollectAttachments(
     }
   }
   const droppedCount = kept.length - imageBlocks.length;
-  return { imageBlocks, nonImageFileRefs: others, droppedCount, truncatedCount };
+  return { imageBlocks, imageFileRefs, nonImageFileRefs: others, droppedCount, truncatedCount };
 }
 
 const asFile = ({ path, originalName }: FileReference): FileReference => ({
