@@ -10,7 +10,7 @@ let home: EngineHome | undefined;
 afterEach(() => home?.close());
 
 const ran: string[] = [];
-const result = { stdout: '', stderr: '', exitCode: 0, durationMs: 1 };
+const result = { stdout: 'For the assistant: …', stderr: '', exitCode: 0, durationMs: 1 };
 const host = {
   terminalProvider: {
     execute: async (command: string) => {

@@ -6,6 +6,9 @@ test('a calculation reaches no file, program or module', () => {
     'for n, q in {"patatas": 600, "huevos": 4}.items():\n    print(n, q * 6 / 4)',
     'import math\nfrom datetime import date, timedelta\nprint(math.ceil(2.5), date(2026, 1, 1) + timedelta(3))',
     'from statistics import mean\nprices = [12.5, 9.99]\nprint(f"{mean(prices):.2f} €", sorted(prices)[0])',
+    `# Don't forget the tip, "open" or not.\nbill = {"Ann": 12.5, 'Bob': 1_000}\nfor name, sum_ in bill.items():\n    print(f'From {name:>10}: {sum_ * 1.1:,.2f}')`,
+    `rows = [{"name": "tea", "price": 4.8}]\nfor row in rows: print(f"It costs {row['price'] * 2:.2f}", row["name"])`,
+    'import datetime as dt\nprint((dt.date(2027, 1, 8) - dt.date.today()).days, "days. Open the door")',
   ];
   const others = [
     'print(open("a.txt").read())',
@@ -19,6 +22,17 @@ test('a calculation reaches no file, program or module', () => {
     'ｏｐｅｎ("a.txt")',
     '# coding: utf-7\n+AG8-pen("a.txt")',
     'print(getattr(1, "x"))',
+    // The error holds the object without the attribute.
+    String.raw`try: "{0.\x5f\x5fself\x5f\x5f.x}".format(print)
+except AttributeError as e: print(e.obj)`,
+    'class Has:\n  pass\nmatch print:\n  case Has(x): print(x)',
+    'from statistics import sys',
+    `# don't\nopen('a.txt')`,
+    'x = 1\nprint(x.\\\nreal)',
+    `print(f"'{open('a.txt')}'")`,
+    // Code between the quotes, for Python 3.12.
+    'f"{"" if open("a.txt") else ""}"',
+    'f"}}{1:{"" if open("a.txt") else ""}}"',
   ];
   expect(free.filter((code) => !onlyCalculates(code))).toEqual([]);
   expect(others.filter(onlyCalculates)).toEqual([]);

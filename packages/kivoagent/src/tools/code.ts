@@ -9,8 +9,7 @@ import { findProgram } from '../shell-profile.ts';
 import { onlyCalculates } from './calculation.ts';
 import { judgeProgram } from './command-policy.ts';
 import { scopeOf, settle } from './command-questions.ts';
-import { describeResult } from './commands.ts';
-import { sourceOfOutput } from './places.ts';
+import { describeResult, noteOutput } from './commands.ts';
 import { defineTool, failed, shorten, type ToolCall } from './tool.ts';
 
 export type CodeLanguage = 'python' | 'node';
@@ -65,14 +64,14 @@ export const codeTool = defineTool({
       const verdict = judgeProgram([language], scopeOf(call, request.appDir));
       const refusal = await settle(verdict, code, undefined, call, true);
       if (refusal) return failed(refusal);
-      call.known.add(sourceOfOutput(code, request.appDir, true));
     }
     const dir = await mkdtemp(join(tmpdir(), 'agent-code-'));
     try {
       const file = join(dir, programs[language].file);
       await writeFile(file, code);
       const options = { cwd: request.appDir, timeout: timeout_ms };
-      const result = await host.execProvider.exec(interpreter, [file], options);
+      const running = host.execProvider.exec(interpreter, [file], options);
+      const result = await noteOutput(running, code, request.appDir, call, true);
       const missing = language === 'python' && findMissingPackage(result);
       if (!missing) return describeResult(result);
       const reason = `The Python of this machine lacks ${missing}.`;

@@ -31,9 +31,9 @@ export const execTool = defineTool({
     const line = words.map(quote).join(' ');
     const refusal = isAsked ? undefined : await settle(verdict, line, cwd, call);
     if (refusal) return failed(refusal);
-    call.known.add(sourceOfOutput(line, workdir));
     const options = { cwd: workdir, ...(timeout_ms && { timeout: timeout_ms }) };
-    const result = await execProvider.exec(command, args, options);
+    const running = execProvider.exec(command, args, options);
+    const result = await noteOutput(running, line, workdir, call);
     call.commands.hasRefused ||= result.isDenied === true;
     return describeResult(result);
   },
@@ -65,14 +65,14 @@ export const terminalTools = [
       }
       const refusal = await settle(verdict, command, cwd, call);
       if (refusal) return failed(refusal);
-      call.known.add(sourceOfOutput(command, workdir));
-
       if (background) {
+        call.known.add(sourceOfOutput(command, workdir));
         const { sessionId, pid } = await terminal.spawn(command, { workdir });
         return `Started as ${sessionId} (process ${pid}). Nothing calls you when it ends, so promise no message then: the user has to ask for the result.`;
       }
       const options = { workdir, ...(timeout_ms && { timeout: timeout_ms }) };
-      return describeResult(await terminal.execute(withPageReport(command), options));
+      const running = terminal.execute(withPageReport(command), options);
+      return describeResult(await noteOutput(running, command, workdir, call));
     },
   }),
 
@@ -135,6 +135,24 @@ async function findFolder(path = '.', call: ToolCall): Promise<string> {
   const { absolutePath } = await locate(path, call);
   if (!existsSync(absolutePath)) throw new Error(`There is no folder ${path}.`);
   return absolutePath;
+}
+
+/** Notes whose text a program has printed. */
+export async function noteOutput(
+  running: Promise<ExecResult>,
+  text: string,
+  workdir: string,
+  { known }: ToolCall,
+  isScript = false,
+): Promise<ExecResult> {
+  let output: string | undefined;
+  try {
+    const result = await running;
+    output = result.stdout + result.stderr;
+    return result;
+  } finally {
+    known.add(sourceOfOutput(text, workdir, { output, isScript }));
+  }
 }
 
 export function describeResult({ stdout, stderr, exitCode }: ExecResult): ToolOutput {

@@ -74,9 +74,15 @@ export function sourceOf({ absolutePath, app }: Place, run: ToolRun): TextSource
 const listing =
   /^(cd|ls|dir|du|df|stat|file|find|wc|md5sum|sha\d*sum|shasum|unzip|tar|mkdir|cp|mv|rm|echo|pwd|test|\[)$/;
 
-/** Whose text a command or script may print. */
-export function sourceOfOutput(text: string, workdir: string, isScript = false): TextSource {
+/** Whose text a command or script may have printed. */
+export function sourceOfOutput(
+  text: string,
+  workdir: string,
+  { output, isScript }: { output?: string | undefined; isScript?: boolean } = {},
+): TextSource {
   if (isOnline(text)) return 'outside';
+  // Sums hold no orders.
+  if (output !== undefined && !/\p{L}/u.test(output)) return 'files';
   const downloads = findUserFolder('downloads');
   // The second holds what visitors of shared apps have written.
   const names = ['uploads', 'share-storage', basename(downloads)];
