@@ -119,14 +119,23 @@ export class Scheduler {
     return { ok: true, scheduleId };
   }
 
-  /** Those that are still to come, the next one first. */
-  list(appId: string): { id: string; prompt: string; schedule: string; nextRunAt: string }[] {
-    return this.#database
+  /** Those that are still to come, the next one first. `cron` is null for what runs once. */
+  list(appId: string): { id: string; prompt: string; cron: string | null; nextRun: Date }[] {
+    const jobs = this.#database
       .prepare(
-        `SELECT id, prompt, schedule_display AS schedule, next_run_at AS nextRunAt FROM cron_jobs
-         WHERE app_id = ? AND state = 'scheduled' ORDER BY next_run_at`,
+        `SELECT id, prompt, schedule_json ->> 'expression' AS cron, next_run_at FROM cron_jobs
+         WHERE app_id = ? AND state = 'scheduled'`,
       )
-      .all(appId) as never;
+      .all(appId) as { id: string; prompt: string; cron: string | null; next_run_at: string }[];
+    return (
+      jobs
+        // What is stored may have been worked out in the time zone before a journey.
+        .map(({ next_run_at, ...job }) => ({
+          ...job,
+          nextRun: this.#timers.get(job.id)?.nextRun() ?? new Date(next_run_at),
+        }))
+        .sort((one, other) => one.nextRun.getTime() - other.nextRun.getTime())
+    );
   }
 
   removeAll(appId: string): void {

@@ -56,12 +56,10 @@ export const scheduleTools = [
     phase: 'reading',
     input: z.object({}),
     run(_input, { jobs, request }) {
-      const lines = jobs
-        .list(request.appId)
-        .map(
-          ({ id, prompt, schedule, nextRunAt }) =>
-            `- ${prompt} (${schedule}, next ${nextRunAt}, id ${id})`,
-        );
+      const lines = jobs.list(request.appId).map(({ id, prompt, cron, nextRun }) => {
+        const time = cron ? `${cron}, next on ${nextRun}` : `on ${nextRun}`;
+        return `- ${prompt} (${time}, id ${id})`;
+      });
       return lines.join('\n') || 'Nothing is scheduled.';
     },
   }),
