@@ -30,6 +30,8 @@ except AttributeError as e: print(e.obj)`,
     `# don't\nopen('a.txt')`,
     'x = 1\nprint(x.\\\nreal)',
     `print(f"'{open('a.txt')}'")`,
+    `print(f"{'''a'b''' + open(path).read() + '''c'd'''}")`,
+    `print(f"{'a\\'' + open(path).read() + 'b\\''}")`,
     // Code between the quotes, for Python 3.12.
     'f"{"" if open("a.txt") else ""}"',
     'f"}}{1:{"" if open("a.txt") else ""}}"',

@@ -50,7 +50,7 @@ export function onlyCalculates(script: string): boolean {
 /** The values in the braces of a formatted text. A quote is left where it isn't sure which text is code. */
 function codeIn(text: string): string {
   const plain = text.replace(/(["'])[^"'{}\\]*\1/g, ' ');
-  // With an open brace, newer versions of Python go on with the text after the quote.
-  if (/[{}]/.test(plain.replace(field, ''))) return '"';
+  // Two quotes can begin a longer string. With an open brace, newer versions of Python go on after the quote.
+  if (/["']{2}/.test(text) || /[{}]/.test(plain.replace(field, ''))) return '"';
   return ` ${plain.match(field)?.join(' ') ?? ''} `;
 }
