@@ -9,6 +9,19 @@ test('text is decoded by its bytes, and by the language of the system where they
     ['47 72 f6df 65 3b 80', 'de-DE', 'Größe;€', 'windows-1252'],
     // Valid in both encodings.
     ['47 72 f6df 65', 'de-DE', 'Größe', 'windows-1252'],
+    [
+      '4bf6702070e52049434120c5686ce96e3b2d32332c3530',
+      'en-US',
+      'Köp på ICA Åhlén;-23,50',
+      'windows-1252',
+    ],
+    [
+      '436166e9209620937370656369616c942ca332332e3530',
+      'en-US',
+      'Café – “special”,£23.50',
+      'windows-1252',
+    ],
+    ['aff3b3e620a3f3649f3b313233342c3530', 'en-US', 'Żółć Łódź;1234,50', 'windows-1250'],
     ['c4d0 2c c5ae', 'zh-CN', '男,女', 'gb18030'],
     ['50b361746e6f9ce6206b617274b9', 'en-US', 'Płatność kartą', 'windows-1250'],
     ['d4e0ece8ebe8ff3bc8e2e0edeee2e0', 'en-US', 'Фамилия;Иванова', 'windows-1251'],

@@ -122,20 +122,34 @@ async function rankEncodings(sample: Uint8Array, locale: string): Promise<string
     if (MULTIBYTE.includes(name)) score *= MULTIBYTE_BONUS;
     scores.set(encodings[name] ?? '', score);
   }
-  const best = Math.max(...scores.values());
   const texts = new Map<string, { encoding: string; score: number }>();
   for (const encoding of Object.values(encodings)) {
-    const score = scores.get(encoding) ?? 0;
     const text = new TextDecoder(encoding).decode(sample);
+    const score = (scores.get(encoding) ?? 0) * (1 - oddShareOf(text));
     // Related encodings often give the same text.
     const same = texts.get(text);
-    if (score >= best * CLOSE_SHARE && score > (same?.score ?? 0))
+    if (score > (same?.score ?? 0))
       texts.set(text, { encoding: same?.encoding ?? encoding, score });
   }
+  const best = Math.max(...[...texts.values()].map(({ score }) => score));
   return [...texts.values()]
+    .filter(({ score }) => score >= best * CLOSE_SHARE)
     .sort((a, b) => b.score - a.score)
     .slice(0, 1 + MAX_OTHERS)
     .map(({ encoding }) => encoding);
+}
+
+/** The share of words that hardly any language has: "Cafι" mixes alphabets, and "Ł5" was "£5". */
+function oddShareOf(text: string): number {
+  const words =
+    text.match(/[\p{L}\p{M}\d]+/gu)?.filter((word) => /[\u0080-\uffff]/.test(word)) ?? [];
+  const odd = words.filter(
+    (word) =>
+      /^[\u0080-\uffff]\d/.test(word) ||
+      (/[a-z]/i.test(word) &&
+        /[\p{Script=Greek}\p{Script=Cyrillic}\p{Script=Hebrew}\p{Script=Arabic}]/u.test(word)),
+  );
+  return odd.length / Math.max(1, words.length);
 }
 
 function dropBrokenLines(bytes: Uint8Array, encoding: string) {
