@@ -6,7 +6,7 @@ import { sendWechatText } from './sender.ts';
 const sleep = vi.hoisted(() => vi.fn(async () => {}));
 vi.mock('node:timers/promises', () => ({ setTimeout: sleep }));
 
-test('an answer waits for hours without a network, and is tried four times if the service refuses it', async () => {
+test('an answer waits for hours without a network, and is tried four times if the service fails', async () => {
   await useTemporaryUserData();
   const offline = new TypeError('fetch failed', { cause: { code: 'ENOTFOUND' } });
   const fetch = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => {
@@ -22,6 +22,15 @@ test('an answer waits for hours without a network, and is tried four times if th
   expect(fetch).toHaveBeenCalledTimes(204);
   await expect(send()).rejects.toThrow('busy');
   expect(fetch).toHaveBeenCalledTimes(208);
+
+  fetch.mockClear();
+  fetch.mockRejectedValueOnce(new DOMException('The operation was aborted', 'TimeoutError'));
+  fetch
+    .mockResolvedValueOnce(new Response('', { status: 502 }))
+    .mockResolvedValue(Response.json({}));
+  await send();
+  const ids = fetch.mock.calls.map(([, init]) => JSON.parse(`${init?.body}`).msg.client_id);
+  expect([ids.length, new Set(ids).size], 'the same message again').toEqual([3, 1]);
 
   writeWechatConfig({ accountId: 'a', botId: 'b', baseUrl: runtime.baseUrl, enabled: false });
   fetch.mockReset().mockRejectedValue(offline);

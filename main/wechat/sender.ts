@@ -25,8 +25,8 @@ const MAX_OUTAGE_DELAY_MS = 60_000;
 const MAX_ATTEMPTS = 1440;
 /** Nobody expects a bot to write hours after it was switched off. */
 const MAX_ATTEMPTS_WHEN_OFF = 4;
-/** The service may just be busy. */
-const MAX_REFUSALS = 4;
+/** The service may just be busy, or its reply got lost. */
+const MAX_FAILURES = 4;
 
 const MEDIA_KINDS = {
   image: { mediaType: wire.WECHAT_MEDIA_IMAGE, type: wire.WECHAT_ITEM_IMAGE },
@@ -112,7 +112,7 @@ async function sendItem(recipient: Recipient, item: object): Promise<void> {
     item_list: [item],
     ...(contextToken && { context_token: contextToken }),
   };
-  let refusals = 0;
+  let failures = 0;
   for (let attempt = 1; ; attempt++) {
     try {
       await wire.apiPostJson(runtime, 'sendmessage', { msg });
@@ -120,9 +120,9 @@ async function sendItem(recipient: Recipient, item: object): Promise<void> {
     } catch (error) {
       const isOff = readWechatConfig()?.enabled === false;
       let maxAttempts = 0;
-      // Anything else may have arrived, and the chat would get it twice.
       if (wire.isUnreachable(error)) maxAttempts = isOff ? MAX_ATTEMPTS_WHEN_OFF : MAX_ATTEMPTS;
-      if (error instanceof wire.RefusedError && ++refusals < MAX_REFUSALS)
+      // It may have arrived after all. Better twice than never: the user would have the work done again.
+      else if (!(error instanceof wire.LoginExpiredError) && ++failures < MAX_FAILURES)
         maxAttempts = MAX_ATTEMPTS;
       if (!outlivesOutages || attempt >= maxAttempts) throw error;
     }
