@@ -202,8 +202,8 @@ const withMessages = (line: string) => line.replaceAll(' 2>/dev/null', '');
 export function withPageReport(line: string): string {
   if (!addressPrintedBy(line)) return line;
   return line.startsWith('wget')
-    ? // Only behind `-q` does it count.
-      withMessages(line).replace(/https?:\/\/[^\s|;]+/, (address) => `${address} -nv`)
+    ? // This has to stand behind `-q`.
+      withMessages(line).replace(/https?:\/\/[^\s|;]+/, (address) => `${address} --no-quiet -nv`)
     : withMessages(line).replace(
         /^\S+/,
         (curl) => String.raw`${curl} -w '%{stderr}Loaded %{url_effective} from %{remote_ip}\n'`,
