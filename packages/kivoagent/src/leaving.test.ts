@@ -103,7 +103,8 @@ test('a command may follow the links of pages that others have printed, and send
         const server = address.includes('shop.test') ? '198.51.100.7' : '192.168.1.1';
         const stderr = line.includes('%{stderr}Loaded %{url_effective} from %{remote_ip}')
           ? `Loaded ${address} from ${server}`
-          : line.includes(' --no-quiet -nv') && `2026-12-29 10:30:21 URL:${address} [5/5] -> "-" [1]`;
+          : line.includes(' --no-quiet -nv') &&
+            `2026-12-29 10:30:21 URL:${address} [5/5] -> "-" [1]`;
         return { stdout, stderr: stderr || '', exitCode: 0, durationMs: 1 };
       },
     },

@@ -200,10 +200,11 @@ const withMessages = (line: string) => line.replaceAll(' 2>/dev/null', '');
  * user's own network.
  */
 export function withPageReport(line: string): string {
-  if (!addressPrintedBy(line)) return line;
+  const address = addressPrintedBy(line);
+  if (!address) return line;
   return line.startsWith('wget')
     ? // This has to stand behind `-q`.
-      withMessages(line).replace(/https?:\/\/[^\s|;]+/, (address) => `${address} --no-quiet -nv`)
+      withMessages(line).replace(new RegExp(`${RegExp.escape(address)}["']?`), '$& --no-quiet -nv')
     : withMessages(line).replace(
         /^\S+/,
         (curl) => String.raw`${curl} -w '%{stderr}Loaded %{url_effective} from %{remote_ip}\n'`,
