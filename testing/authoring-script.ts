@@ -34,11 +34,15 @@ const counterJourneys = JSON.stringify([
   },
 ]);
 
+/** Without it, an edit can change no file. */
+export const beginChanges = { name: 'BeginChanges', input: { wish: 'Make' } };
+
 /** The two answers of an agent that writes the entry page, a counter, and its journeys. */
 export const writePage = (content: string): ModelTurn[] => [
   {
     text: '我来写页面。',
     tools: [
+      beginChanges,
       { name: 'Write', input: { file_path: 'journeys.json', content: counterJourneys } },
       { name: 'Write', input: { file_path: 'index.html', content } },
     ],
@@ -47,7 +51,12 @@ export const writePage = (content: string): ModelTurn[] => [
 ];
 
 export const editPage = (old_string: string, new_string: string): ModelTurn[] => [
-  { tools: [{ name: 'Edit', input: { file_path: 'index.html', old_string, new_string } }] },
+  {
+    tools: [
+      beginChanges,
+      { name: 'Edit', input: { file_path: 'index.html', old_string, new_string } },
+    ],
+  },
   { text: 'All done.' },
 ];
 

@@ -1,6 +1,7 @@
 // What the agents' model answers. A message names its own fate, as in "m3 hangs"; a request to the app
 // builder names a word, as in "add w4 to the title", and ends with "did w4".
 import { setTimeout as sleep } from 'node:timers/promises';
+import { beginChanges } from '../../testing/authoring-script.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../../testing/model-server.ts';
 import { samplePage } from './sample-page.ts';
 
@@ -67,5 +68,5 @@ function write(messages: Message[]): ModelTurn {
   if (request.includes('an app'))
     return { tools: [{ name: 'Write', input: { file_path, content: samplePage(tag) } }] };
   const edit = { file_path, old_string: '<h1>', new_string: `<p>New</p><h1>${tag} ` };
-  return { tools: [{ name: 'Edit', input: edit }] };
+  return { tools: [beginChanges, { name: 'Edit', input: edit }] };
 }

@@ -51,8 +51,11 @@ export interface DeliverResult {
 }
 
 export interface AuthoringRunResult {
-  /** Only "changed" needs a delivery. "asked": the agent changed nothing and waits for an answer. */
-  outcome: 'changed' | 'asked' | 'unchanged';
+  /**
+   * Only "changed" needs a delivery. "asked": the agent changed nothing and waits for an answer.
+   * "answered": it was not even asked for a change.
+   */
+  outcome: 'changed' | 'asked' | 'answered' | 'unchanged';
   /** The agent's last answer. After an edit that changed nothing, it starts by saying so. */
   report: string;
   /** Written or removed files, found by comparing the workspace before and after. */

@@ -104,13 +104,17 @@ export function readCreation(text: string): 'direct' | 'mentioned' | undefined {
   return creation.test(text) ? 'mentioned' : undefined;
 }
 
-const question =
-  /什么|怎么|如何|为何|是不是|是否|在哪|哪里|干嘛|啥|作用|用来|^(?:what|why|how|where|when|who|which|is|are|does|do|did)\b/i;
+const question = /什么|怎么|如何|为何|是不是|是否|在哪|哪里|干嘛|啥|作用|用来/;
+/** "When I tick one off, it should go" is none. */
+const englishQuestion = /^(?:what|why|how|where|when|who|which|is|are|does|do|did)\b.*\?/is;
+const isChinese = (text: string) =>
+  /\p{Script=Han}/u.test(text) && !/[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text);
 
 /** Leaves out requests that are questions only in form: "Can you put the newest first?" */
 export const asksQuestion = (text: string): boolean =>
   question.test(text) ||
-  (/[?？]/.test(text) && /\p{Script=Han}/u.test(text) && !/能不能|可不可以|能否|可否/.test(text));
+  englishQuestion.test(text) ||
+  (/[?？]/.test(text) && isChinese(text) && !/能不能|可不可以|能否|可否/.test(text));
 
 export const asksAdvice = (text: string): boolean =>
   /[?？]|建议|讨论|聊聊|方案|思路|要不要|应该/.test(text);

@@ -49,6 +49,7 @@ export async function performRun(run: OrchestratorRun): Promise<RunEnd> {
       return { ...failed(t('run.agentFailed'), written.error), cause: written.cause };
     case 'asked':
       return { outcome: 'asked', isError: false, text: written.report };
+    case 'answered':
     case 'unchanged':
       if (!isEdit) return { outcome: 'unchanged', isError: true, text: t('run.notCreated') };
       // An earlier run can have installed a new app without promoting it.

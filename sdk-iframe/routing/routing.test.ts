@@ -163,6 +163,8 @@ test('the keyword classifier', () => {
     ['Could you add a reset button?', 'edit_app', 0.78],
     ['How do I add a row?', 'chat_only', 0.7],
     ['Nothing happens when I press Add', 'edit_app', 0.6],
+    ['When I tick something off, it should go to the end', 'edit_app', 0.6],
+    ['お店ごとに並べられる？', 'edit_app', 0.6],
     ['点了保存没反应', 'edit_app', 0.6],
     ['Why does it not save?', 'chat_only', 0.7],
     ['对比 A 和 B，有什么优势', 'chat_only', 0.7],

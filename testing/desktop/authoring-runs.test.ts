@@ -8,7 +8,14 @@ import type { RunEvent } from '../../contracts/authoring/run-events.ts';
 import type { RunRequest } from '../../contracts/authoring/run-request.ts';
 import type { RunStateReply } from '../../contracts/authoring/server-routes.ts';
 import { callBridge } from '../../contracts/cli-bridge/client.ts';
-import { counterPage, editPage, MODEL_KEY, runRequest, writePage } from '../authoring-script.ts';
+import {
+  beginChanges,
+  counterPage,
+  editPage,
+  MODEL_KEY,
+  runRequest,
+  writePage,
+} from '../authoring-script.ts';
 import {
   type AuthoringServer,
   collectRunEvents,
@@ -371,7 +378,16 @@ test('an edit that broke off goes on with the next message, unless the app was c
   expect(installedPage(appId, 'branch')).toBe(counterPage());
   const refusal = { status: 400, error: 'Output blocked by content filtering policy' };
   expect((await ask({}, [refusal])).done).toMatchObject({ isContentRefused: true });
-  const continued = await ask({ prompt: 'I have paid now' }, [{ text: 'Complete.' }]);
+  // A question is no reason to install what is not finished.
+  const answered = await ask({ prompt: 'Was ist passiert?' }, [
+    { text: 'Der Schlüssel war falsch.' },
+  ]);
+  expect(answered.done, answered.text).toMatchObject({ outcome: 'unchanged' });
+  expect(installedPage(appId, 'branch')).toBe(counterPage());
+  const continued = await ask({ prompt: 'I have paid now' }, [
+    { tools: [beginChanges] },
+    { text: 'Complete.' },
+  ]);
   expect(continued.done, continued.text).toMatchObject({ outcome: 'delivered' });
   expect(continued.text).toContain('Going on with the unfinished changes');
   expect(continued.sentText(0)).toContain('neither finished nor installed');

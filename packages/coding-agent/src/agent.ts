@@ -85,6 +85,7 @@ export class Agent {
       isReadOnly: this.#options.permissionMode === 'plan',
       childEnv: withoutSecrets(env, route.apiKey),
     };
+    context.workspace.isClosed = this.#options.beginsClosed ?? false;
     const session = await openSession(env, resume, this.#warn);
     recallSession(session.messages, context);
     return { route, context, session, servers: await this.#connectServers(context, route.apiKey) };

@@ -14,6 +14,11 @@ export interface AgentOptions {
   model?: string | undefined;
   /** `plan` only reads. Every other mode may also change the workspace, without asking. */
   permissionMode?: string | undefined;
+  /**
+   * The first message may ask for no change, or forbid any: the workspace is closed until the agent
+   * has called `BeginChanges`.
+   */
+  beginsClosed?: boolean | undefined;
   /** A list selects among the built-in tools; a preset selects them all. */
   tools?: string[] | { type: 'preset'; preset: string } | undefined;
   /** When given, no other tool is offered. `mcp__<server>` names all tools of a server. */

@@ -7,6 +7,8 @@ export class Workspace {
   readonly root: string;
   /** Folders outside the workspace that may be read. */
   readonly extraFolders: string[];
+  /** Until the agent has called `BeginChanges`, nothing here can be changed. */
+  isClosed = false;
   /** Holds the guides. */
   readonly #programRoot: string;
 
@@ -36,6 +38,11 @@ export class Workspace {
 
   /** The absolute path, if it may be created, changed or removed. */
   writable(path: string): string {
+    if (this.isClosed) {
+      throw new Error(
+        'Refused: the files are closed. If the user wants the app changed now, call BeginChanges first. If not, just answer.',
+      );
+    }
     const absolute = this.#resolve(path);
     // The parent counts too: replacing or removing a link changes the folder that holds it.
     for (const place of [absolute, dirname(absolute)]) {

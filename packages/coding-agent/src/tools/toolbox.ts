@@ -1,6 +1,7 @@
 import { noting } from '../known-files.ts';
 import type { AgentOptions } from '../options.ts';
 import { bashTool } from './bash.ts';
+import { beginChangesTool } from './begin-changes.ts';
 import {
   documentTools,
   editTool,
@@ -14,7 +15,7 @@ import {
 import type { AgentTool } from './tool.ts';
 import { webFetchTool } from './web-fetch.ts';
 
-const writingTools = [writeTool, editTool, multiEditTool];
+const writingTools = [beginChangesTool, writeTool, editTool, multiEditTool];
 const builtInTools = [
   bashTool,
   readTool,

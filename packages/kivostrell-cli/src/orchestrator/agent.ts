@@ -1,12 +1,13 @@
 // Starts the agent that the launcher chose: the built-in one in this process, or an outside one.
 import { dirname } from 'node:path';
 import { type AgentMessage, type UserInput, userInput } from '@kivostrell/coding-agent/messages';
+import type { AgentOptions } from '@kivostrell/coding-agent/options';
 import { EventQueue } from '@kivostrell/kivoagent/run/event-queue';
 import { endAllTrees } from '@kivostrell/node-kit/process-tree';
 import { CliError } from '../cli-error.ts';
 import { entryScript } from '../skill.ts';
-import type { SourceReference } from '../workflow/context-files.ts';
 import type { WorkflowRun } from '../workflow/run.ts';
+import type { Task } from './prompts.ts';
 
 export type Content = UserInput['message']['content'];
 
@@ -15,13 +16,15 @@ export interface RunningAgent {
   messages: AsyncIterator<AgentMessage>;
   /** Whether a result says how many messages its turn took, so that one may be sent mid-turn. */
   countsInputs: boolean;
+  /** Whether it can change no file before it has called `BeginChanges`. */
+  beginsClosed: boolean;
   send(content: Content): void;
   stop(): Promise<unknown>;
 }
 
 const MAX_MODEL_ROUNDS = 100;
 
-export function startAgent(run: WorkflowRun, sources: SourceReference[]): Promise<RunningAgent> {
+export function startAgent(run: WorkflowRun, { kind, sources }: Task): Promise<RunningAgent> {
   const env: NodeJS.ProcessEnv = {
     ...process.env,
     KIVOSTRELL_NODE: process.execPath,
@@ -31,25 +34,26 @@ export function startAgent(run: WorkflowRun, sources: SourceReference[]): Promis
   };
   const local = sources.filter((source) => 'path' in source);
   if (env.KIVO_AGENT !== 'outside') {
-    return startBuiltIn(
-      run.dir,
+    const additionalDirectories = local.map(({ path }) => path);
+    // Only an edit's message may be no order.
+    return startBuiltIn({
+      cwd: run.dir,
       env,
-      local.map(({ path }) => path),
-    );
+      additionalDirectories,
+      beginsClosed: kind === 'edit',
+    });
   }
   const folders = local.map(({ kind, path }) => (kind === 'file' ? dirname(path) : path));
   return startOutside(run.dir, env, folders);
 }
 
-async function startBuiltIn(cwd: string, env: NodeJS.ProcessEnv, additionalDirectories: string[]) {
+async function startBuiltIn(options: AgentOptions & { beginsClosed: boolean }) {
   const { query } = await import('@kivostrell/coding-agent/query');
   const inputs = new EventQueue<UserInput>();
   const messages = query({
     prompt: inputs,
     options: {
-      cwd,
-      env,
-      additionalDirectories,
+      ...options,
       maxTurns: MAX_MODEL_ROUNDS,
       includePartialMessages: true,
       stderr: (text) => process.stderr.write(`${text.trimEnd()}\n`),
@@ -58,6 +62,7 @@ async function startBuiltIn(cwd: string, env: NodeJS.ProcessEnv, additionalDirec
   return {
     messages,
     countsInputs: true,
+    beginsClosed: options.beginsClosed,
     send: (content: Content) => inputs.push(userInput(content)),
     stop() {
       inputs.close();
@@ -89,6 +94,7 @@ async function startOutside(cwd: string, env: NodeJS.ProcessEnv, additionalDirec
   return {
     messages: messages(),
     countsInputs: false,
+    beginsClosed: false,
     // A write fails only when the process is gone, which the messages then report.
     send: (content: Content) => void agent.send(withoutHints(content)).catch(() => {}),
     stop() {

@@ -27,6 +27,8 @@ export class Narrator {
   #text = '';
   /** Whether the current turn, or the last one, asked the user to choose. */
   hasAsked = false;
+  /** Whether the agent has found a wish for a change in what the user says. */
+  hasBegunChanges = false;
 
   constructor(
     emit: (event: OrchestratorEvent) => void,
@@ -70,6 +72,11 @@ export class Narrator {
     const call = this.#calls.get(tool_use_id);
     if (!call) return;
     this.#calls.delete(tool_use_id);
+    // The changes themselves are what the user gets to see.
+    if (call.name === 'BeginChanges') {
+      this.hasBegunChanges ||= !is_error;
+      return;
+    }
     const result =
       typeof content === 'string'
         ? content

@@ -180,8 +180,24 @@ test('syntax and manifest errors go back to the model, twice at most', async () 
   expect(dataOf(ended).problems).toEqual(['color must be a string if present']);
 });
 
+test('an edit changes a file only after the agent has named the wish for it', async () => {
+  const page = write('index.html', '<h1>Tea</h1>');
+  const goalFile = join(home, 'message.txt');
+  writeFileSync(goalFile, 'Ändere nichts. Wozu dient der Knopf?');
+  const tools = [page, call('Bash', { command: 'rm index.html' })];
+  const answered = await run([{ tools }, { text: 'Er zählt.' }], { mode: 'edit', goalFile });
+  expect(dataOf(answered.ended)).toMatchObject({ outcome: 'answered', filesChanged: [] });
+  expect(answered.sent(1)).toMatch(/files are closed.*files are closed/);
+
+  const wish = call('BeginChanges', { wish: 'Er soll grün sein' });
+  const changed = await run([{ tools: [wish, page] }, { text: 'Er ist grün.' }], { mode: 'edit' });
+  expect(dataOf(changed.ended)).toMatchObject({ outcome: 'changed', filesChanged: ['index.html'] });
+  expect(changed.model.requests).toHaveLength(2);
+});
+
 test('a run without a change ends well, and says what happened', async () => {
-  const claimed = await run([{ text: 'All done!' }], { mode: 'edit' });
+  const begin = { tools: [call('BeginChanges', { wish: 'Make it blue' })] };
+  const claimed = await run([begin, { text: 'All done!' }], { mode: 'edit' });
   expect(dataOf(claimed.ended)).toMatchObject({
     outcome: 'unchanged',
     report: 'No file was changed.\n\nAll done!',

@@ -47,7 +47,7 @@ export async function orchestrate(orchestration: Orchestration): Promise<Authori
   const { run, task, writesSpec, input, emit } = orchestration;
   const locale = localeOf(task.goal);
   const narrator = new Narrator(emit, { locale, isNewApp: task.kind === 'create' });
-  const agent = await startAgent(run, task.sources);
+  const agent = await startAgent(run, task);
   const watch = new ModelWatch(emit);
   const conversation = new Conversation(agent, (message) => {
     narrator.onMessage(message);
@@ -56,7 +56,9 @@ export async function orchestrate(orchestration: Orchestration): Promise<Authori
   emit({ kind: 'subagent_spawned', subtaskId: SUBTASK_ID });
   try {
     let before = hashFiles(run.dir);
-    conversation.say(buildFirstMessage(run, task, writesSpec, locale));
+    conversation.say(
+      buildFirstMessage(run, task, { writesSpec, locale, beginsClosed: agent.beginsClosed }),
+    );
     if (input) onJsonLines(input, (line) => takeInterjection(conversation, line));
     if (writesSpec) {
       await conversation.settle();
@@ -65,7 +67,8 @@ export async function orchestrate(orchestration: Orchestration): Promise<Authori
       if (!narrator.hasAsked) conversation.say(buildFromSpecInstruction);
     }
     const { lastAnswer, ...work } = await finishWork(conversation, run.dir, before);
-    const idle = narrator.hasAsked ? 'asked' : 'unchanged';
+    const hasOnlyAnswered = agent.beginsClosed && !narrator.hasBegunChanges;
+    const idle = narrator.hasAsked ? 'asked' : hasOnlyAnswered ? 'answered' : 'unchanged';
     // Work that was done is delivered even if a question follows it; the next run would discard it.
     const outcome = work.filesChanged.length > 0 ? 'changed' : idle;
     return announce({ outcome, report: lastAnswer, ...work }, orchestration);
@@ -113,6 +116,7 @@ function announce(result: AuthoringRunResult, { task, emit }: Orchestration): Au
     const summary = t(`run.${verb}`, { files: result.filesChanged.join(', ') });
     emit({ kind: 'task_update', subtaskId: SUBTASK_ID, state: 'completed', summary });
   }
-  if (result.outcome !== 'unchanged' || task.kind !== 'edit') return result;
+  if (result.filesChanged.length > 0 || result.outcome === 'asked' || task.kind !== 'edit')
+    return result;
   return { ...result, report: `${t('run.unchanged')}\n\n${result.report}`.trim() };
 }

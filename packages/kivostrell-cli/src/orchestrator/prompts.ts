@@ -31,6 +31,9 @@ const instructions: Record<Task['kind'], string> = {
   fix: 'Do the following with the smallest change that works. Do not ask questions or remove features.',
 };
 
+const closedInstruction =
+  'The files are closed until you call BeginChanges. If the user wants a change, call it first, in the same answer as your first changes. Without it nothing is installed, not even changes that an earlier run has left here.';
+
 const languageNames: Record<Locale, string> = { en: 'English', zh: 'Simplified Chinese' };
 
 const requestLanguage = (locale: Locale) =>
@@ -46,12 +49,17 @@ const specInstruction =
 export const buildFromSpecInstruction =
   'Now carry out spec/tasks.md. Where the user has amended the plan, update the three documents first.';
 
+interface FirstMessageOptions {
+  writesSpec: boolean;
+  beginsClosed: boolean;
+  locale: Locale;
+}
+
 /** The guides come first and never vary, so that providers can cache them. */
 export function buildFirstMessage(
   run: WorkflowRun,
   task: Task,
-  writesSpec: boolean,
-  locale: Locale,
+  { writesSpec, beginsClosed, locale }: FirstMessageOptions,
 ): InputTextBlock[] {
   const references = task.sources.map(
     (source) => `- ${'path' in source ? source.path : source.ref}`,
@@ -59,6 +67,7 @@ export function buildFirstMessage(
   const earlier = task.kind === 'edit' ? listEarlierVersions(run.dir) : [];
   const request = [
     `# Task\n\nThe app id is ${run.installId}. ${instructions[task.kind]}`,
+    beginsClosed && closedInstruction,
     task.kind === 'fix' ? repairLanguage(locale) : requestLanguage(locale),
     writesSpec && specInstruction,
     `<request>\n${task.goal}\n</request>`,
