@@ -307,7 +307,8 @@ export class AppLoader {
     const state = reload !== 'afresh' && (await readState());
     if (state) this.keptStates.set(appId, state);
     if (reload === 'afresh') this.keptStates.delete(appId);
-    const isReusable = isInSession && (await isResponding(entry));
+    // A test holds on to the page of its copy, and itself ends what keeps it from answering.
+    const isReusable = isInSession && (isTrialCopyId(appId) || (await isResponding(entry)));
     return { ...plan, reusable: isReusable ? entry : undefined, isUpToDate: false };
   }
 
