@@ -6,6 +6,8 @@ export interface JourneyResult {
   durationMs: number;
   /** What the app threw or logged as an error on the way. */
   errors: string[];
+  /** The labels of the controls that it has used. */
+  used: string[];
   /** Undefined if the app did everything as expected. */
   miss?: {
     /** Counted from 1. */

@@ -14,7 +14,7 @@ export const DEFECTS = [
 export type Defect = (typeof DEFECTS)[number];
 
 /** Seldom meant, but only the app's author can tell. */
-export type Oddity = 'missing-value' | 'scrolls-sideways';
+export type Oddity = 'missing-value' | 'scrolls-sideways' | 'untried';
 
 export interface Finding {
   kind: Defect | Oddity;

@@ -37,6 +37,10 @@ const finding = defineTexts({
     en: 'At a width of 360 px the page scrolls sideways, because {subject} is too wide',
     zh: '页面宽 360 像素时会横向滚动，因为 {subject} 太宽',
   },
+  untried: {
+    en: 'No journey uses “{subject}”, which this change has added. Add one that shows what it does',
+    zh: '没有流程用到这次新增的「{subject}」，请补上一个能看出它作用的流程',
+  },
 } satisfies Record<Finding['kind'], { en: string; zh: string }>);
 
 const report = defineTexts({

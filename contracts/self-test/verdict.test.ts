@@ -7,7 +7,7 @@ import { acceptFindings, readAcceptedFindings } from './accepted-findings.ts';
 import type { Finding } from './report.ts';
 import { judgeReport } from './verdict.ts';
 
-const passed: JourneyResult = { goal: 'play', durationMs: 1, errors: [] };
+const passed: JourneyResult = { goal: 'play', durationMs: 1, errors: [], used: ['X'] };
 const miss: JourneyResult['miss'] = {
   step: 2,
   stepText: '["sees","X wins"]',

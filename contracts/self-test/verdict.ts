@@ -23,10 +23,19 @@ const mayBeMeant: ReadonlySet<Finding['kind']> = new Set(['covered', 'dead-butto
 
 /** `accepted` holds the ids of what the app's author has left as it is before. */
 export function judgeReport(
-  { findings, journeys, journeysError }: Pick<SelfTestReport, 'findings' | keyof PlayedJourneys>,
+  {
+    findings: found,
+    journeys,
+    journeysError,
+  }: Pick<SelfTestReport, 'findings' | keyof PlayedJourneys>,
   locale: Locale,
   accepted: readonly string[] = [],
 ): SelfTestVerdict {
+  const used = new Set(journeys.flatMap((one) => one.used));
+  // Without any journeys, the author is asked for them anyway.
+  const findings = found.filter(
+    ({ kind, subject }) => kind !== 'untried' || (journeys.length > 0 && !used.has(subject)),
+  );
   const isNew = (id: string) => !accepted.includes(id);
   const missed = journeys.filter(({ miss }) => miss);
   const newMisses = missed.filter((one) => isNew(idOfMiss(one)));

@@ -35,6 +35,16 @@ export class OwnSources {
     return undefined;
   }
 
+  /** Whether the text stands there as a whole: "Clear" is no part of "Clear all". */
+  hasPhrase(text: string): boolean {
+    const words = text.split(/\s+/).map((word) => RegExp.escape(word));
+    const phrase = new RegExp(
+      `(?<![\\p{L}\\p{N}]\\s?)${words.join('\\s+')}(?!\\s?[\\p{L}\\p{N}])`,
+      'u',
+    );
+    return text !== '' && this.#files.some((file) => phrase.test(file.text));
+  }
+
   /** The served page has other line numbers than the file, so its lines are found by their text. */
   placeOf({ url, line, source }: { url: string; line: number; source: string }): string {
     const { pathname } = new URL(url);

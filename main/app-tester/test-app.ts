@@ -7,6 +7,7 @@ import type { RuntimePage } from '../app-views/runtime-page.ts';
 import { findCodingErrors } from './coding-errors.ts';
 import { findMissingValue, findOverflow } from './inspect-page.ts';
 import { findMissingColumns } from './missing-columns.ts';
+import { findNewControls } from './new-controls.ts';
 import { OwnSources } from './own-sources.ts';
 import { TestedPage } from './tested-page.ts';
 import { Walk } from './walk.ts';
@@ -39,6 +40,7 @@ export async function testApp(
       ...findMissingValue(walk.steps.at(-1)?.text ?? '', sources.pageText),
       ...(await findOverflow(page)),
       ...findMissingColumns(page),
+      ...findNewControls(walk.labels, sources, copy.appId),
     );
   } catch (error) {
     if (!page.hasHung) throw error;

@@ -26,6 +26,8 @@ const takesUrl = /url|uri|link|链接|网址|地址/i;
 export class Walk {
   readonly steps: TestStep[] = [];
   readonly findings: Finding[] = [];
+  /** Of all controls that it has come across. */
+  readonly labels = new Set<string>();
   readonly #page: TestedPage;
   readonly #sources: OwnSources;
   /** The one that the user has named. */
@@ -67,6 +69,7 @@ export class Walk {
     let last: Control | undefined;
     for (let count = 0; count < MIN_ACTIONS || spentMs() < end; count++) {
       const controls = await this.#page.do('list');
+      for (const { label } of controls) this.labels.add(label);
       const buttons = controls.filter(isButton);
       if (buttons.some((one) => !this.#openers.has(keyOf(one)))) {
         this.add(...(await findDeadButtons(this.#page)));

@@ -79,6 +79,7 @@ export const journeyActions: Actions = {
   },
   async reload(page) {
     await page.do('begin', PAUSE_MS);
+    await page.noteUsed();
     await page.load();
   },
 };

@@ -63,6 +63,9 @@ export class JourneyPage {
     this.#calls = watchCalls(copy.id);
   }
 
+  /** The labels of the controls that the journey has named. */
+  readonly used = new Set<string>();
+
   async start(now: number, { random = [], net = {} }: Partial<Journey> = {}): Promise<void> {
     const { page } = this.runtime;
     const detach = await acquireDebugger(page);
@@ -116,6 +119,12 @@ export class JourneyPage {
       error && action.startsWith('db.') && !isTestRefusal(error) ? [`${action}: ${error}`] : [],
     );
     return [...new Set([...this.#errors, ...refusedSql])];
+  }
+
+  /** Call it before the page is left, which forgets them. */
+  async noteUsed(): Promise<void> {
+    const labels = this.hasHung ? [] : await this.do('usedLabels').catch(() => []);
+    for (const label of labels) this.used.add(label);
   }
 
   async load(): Promise<void> {

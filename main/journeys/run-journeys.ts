@@ -52,6 +52,7 @@ async function runJourney(
     await page.start(Date.parse(`${day}T10:00`), journey);
     await page.load();
     miss = await findMiss(page, journey.steps, copy);
+    await page.noteUsed();
   } catch (error) {
     if (!(error instanceof Miss)) throw error;
     miss = { step: 1, stepText: '', expected: error.message, page: '' };
@@ -60,7 +61,8 @@ async function runJourney(
   }
   const durationMs = Math.round(performance.now() - startedAt);
   const errors = page.errors.slice(0, MAX_ERRORS);
-  const result = { goal: journey.goal, durationMs, errors, ...(miss && { miss }) };
+  const used = [...page.used];
+  const result = { goal: journey.goal, durationMs, errors, used, ...(miss && { miss }) };
   return { result, wasBusy: page.wasBusy };
 }
 

@@ -1,5 +1,5 @@
 // The authoring server's self-test, on broken and working apps in a real desktop.
-import { existsSync } from 'node:fs';
+import { cpSync, existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { callBridge } from '../../contracts/cli-bridge/client.ts';
@@ -400,6 +400,38 @@ test('a new column that the user’s table never gets is found', async () => {
   expect(await findProblems(appId)).toEqual([expect.stringMatching(/teas\.grams：CREATE TABLE/)]);
   const addsColumn = "kivostrell.db.exec('ALTER TABLE teas ADD COLUMN grams REAL');";
   app(create(', grams REAL') + addsColumn);
+  expect(await findProblems(appId)).toEqual([]);
+});
+
+test('a page that is too busy to answer as its test begins passes', async () => {
+  const appId = install('app.local.album', {
+    onLoad: `if (!sessionStorage.isSorted) setInterval(() => {
+      const end = performance.now() + 2500;
+      while (performance.now() < end);
+      sessionStorage.isSorted = 'yes';
+    }, 50);`,
+  });
+  expect(await findProblems(appId)).toEqual([]);
+});
+
+test('the author of an edit is asked about a new button that no journey presses', async () => {
+  const body = `${list.body}<button class="main">Clear all</button>`;
+  const appId = install('app.local.shopping', { ...list, body, journeys });
+  const folder = join(appsRoot(), appId);
+  cpSync(join(folder, 'branch'), join(folder, 'main'), { recursive: true });
+  expect(await findProblems(appId)).toEqual([]);
+
+  const edited = { ...list, body: `${body}<button onclick="show()">Clear</button>` };
+  install(appId, { ...edited, journeys });
+  expect(await findProblems(appId)).toEqual([expect.stringMatching(/^asks: .*「Clear」/)]);
+  const clearing = {
+    goal: 'clear',
+    steps: [
+      ['press', 'Clear'],
+      ['lacks', 'Milk'],
+    ],
+  };
+  install(appId, { ...edited, journeys: [...journeys, clearing] });
   expect(await findProblems(appId)).toEqual([]);
 });
 

@@ -24,7 +24,7 @@ export function createKit(
     withDates,
     toPattern,
   }: Reader,
-  { find, aim, reach, isOn, list }: Controls,
+  { find, aim, reach, isOn, list, used }: Controls,
   undoNotes: UndoNotes,
   replies: Record<string, unknown>,
 ) {
@@ -174,6 +174,7 @@ export function createKit(
     },
 
     list,
+    usedLabels: () => [...used],
     aim: (id: number) => aim(find('button', id)),
     reach(kind: ControlKind, label: Label, near?: string) {
       return reach(find(kind, label, near), label);
