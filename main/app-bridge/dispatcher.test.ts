@@ -27,6 +27,7 @@ import { appFilesDir } from '../app-home/app-files-dir.ts';
 import { makePreinstallProbeAppId } from '../app-home/app-paths.ts';
 import { setAppViewManager } from '../app-views/current-manager.ts';
 import { setDesktop } from '../core/desktop.ts';
+import * as engineBridge from '../engine-bridge/engine-bridge.ts';
 import type { Caller } from '../ipc/registry.ts';
 import { getSecretRoot, writeAppSecret } from '../secrets/app-secret-store.ts';
 import { BridgeDispatcher } from './dispatcher.ts';
@@ -201,6 +202,19 @@ test('a capability that is declared by its registry id can be switched off under
   expect(await outcome('fetch', BRIDGE_PAYLOAD)).toBe('served');
   getAppPermissions().set('app.local.ids', 'tool:legacy.network', false);
   expect(await outcome('fetch', BRIDGE_PAYLOAD)).toBe('PERMISSION_DENIED');
+});
+
+test('an app is told in plain words why it gets no answer of the model', async () => {
+  const provider = await startModelServer({ turns: [], apiKey: 'new-key' });
+  onTestFinished(provider.close);
+  const route = { provider: 'openai', baseUrl: provider.url, apiKey: 'old-key', model: 'm' };
+  const readRoute = vi.spyOn(engineBridge, 'getLlmConfig').mockReturnValue(route);
+  onTestFinished(() => readRoute.mockRestore());
+  const { invoke } = startApp('app.local.curious', { capabilities: ['llm_complete'] });
+  expect(await invoke('llm:complete', BRIDGE_PAYLOAD)).toEqual({
+    __error: 'LLM_ERROR',
+    message: 'The model service needs a valid API key. invalid api key',
+  });
 });
 
 test('a copied app whose calls still name its original reaches its own data', async () => {

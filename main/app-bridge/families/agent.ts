@@ -13,6 +13,7 @@ import { getMemoryDbPath } from '../../engine-bridge/engine-folders.ts';
 import { runAppChat } from '../../engine-bridge/runs/app-runs.ts';
 import { callModelForApp } from '../../runtime/app-inference.ts';
 import { type BridgeCall, defineFamily } from '../family.ts';
+import { toModelCallError } from '../model-call-error.ts';
 
 const schedules = lazy(() => import('../../agent-schedules/schedules.ts'));
 const chats = new RateLimit(30, 60_000);
@@ -38,8 +39,8 @@ async function chat(given: ActionPayload<'kivoagent.chat'>, { appId }: BridgeCal
   const fits = isRecord(appData) && JSON.stringify(appData).length <= maxAppDataLength;
   const context = { appId, ...(systemContext && { systemContext }), ...(fits && { appData }) };
   return callModelForApp({ ...context, prompt: message, chainId }, () =>
-    runAppChat(getKivoAgentEngine(), { ...context, message }).catch((error) => {
-      throw new BridgeError('LLM_ERROR', messageOf(error));
+    runAppChat(getKivoAgentEngine(), { ...context, message }).catch(async (error) => {
+      throw await toModelCallError(messageOf(error), error.code);
     }),
   );
 }

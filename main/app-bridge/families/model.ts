@@ -5,6 +5,7 @@ import { RateLimit } from '../../core/rate-limit.ts';
 import { getLlmConfig } from '../../engine-bridge/engine-bridge.ts';
 import { callModelForApp } from '../../runtime/app-inference.ts';
 import { defineFamily } from '../family.ts';
+import { toModelCallError } from '../model-call-error.ts';
 
 const completions = new RateLimit(10, 60_000);
 const defaultMaxTokens = 4096;
@@ -38,7 +39,7 @@ export const modelFamily = defineFamily(modelActions, {
         telemetrySource: 'kivoapp-bridge',
         signal: abandoned.signal,
       });
-      if (!result.ok) throw new BridgeError('LLM_ERROR', result.error);
+      if (!result.ok) throw await toModelCallError(result.error, result.code);
       return result;
     };
     const metered = { appId, prompt: text, maxTokens, chainId: request.chainId };

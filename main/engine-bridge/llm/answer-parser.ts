@@ -46,8 +46,13 @@ export class AnswerParser {
     if (this.#seen.has('reasoning') || this.#seen.has('thinking')) {
       return 'The model only reasoned and gave no answer; raise maxTokens';
     }
+    return 'The model gave no answer';
+  }
+
+  /** For the log. */
+  describeStream(): string {
     const seen = [...this.#seen].join(', ') || 'nothing';
-    return `The model gave no answer (seen: ${seen}; shapes: ${[...this.#shapes].join(' | ')})`;
+    return `seen: ${seen}; shapes: ${[...this.#shapes].join(' | ')}`;
   }
 
   #parseFrame(frame: string): void {

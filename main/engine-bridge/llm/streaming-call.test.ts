@@ -37,7 +37,7 @@ test('only transient failures are retried, and a failure is never passed off as 
   const fine = { text: 'fine' };
   const cases: [turns: ModelTurn[], attempts: number, error?: RegExp][] = [
     [[{ status: 503 }, { text: 'half', end: 'cut' }, fine], 3],
-    [[{ status: 503 }, { status: 502 }, { status: 504 }, fine], 3, /^HTTP 504/],
+    [[{ status: 503 }, { status: 502 }, { status: 504 }, fine], 3, /with 504/],
     [[{ status: 429, error: 'slow down, secret-key' }, fine], 1, /slow down, \[key\]/],
     [[{ text: 'half', end: 'error', error: 'overloaded' }, fine], 1, /overloaded/],
     [[{ thinking: 'Hmm' }, fine], 1, /only reasoned/],

@@ -2,6 +2,7 @@
 // behind slow relays can take minutes until their first byte.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { type ModelError, toHttpError } from '@kivostrell/kivoagent/model/errors';
 import { fetchThroughProxy } from '@kivostrell/kivoagent/model/proxy';
 import { endpointUrl, protocolOf } from '@kivostrell/kivoagent/model/route';
 import { maskKeyInText } from '@kivostrell/node-kit/mask-key';
@@ -35,7 +36,8 @@ interface LlmLogEntry {
 }
 
 type StreamingLlmResult =
-  { ok: true; text: string; tokensUsed: number } | { ok: false; error: string };
+  | { ok: true; text: string; tokensUsed: number }
+  | { ok: false; error: string; code?: ModelError['code'] | undefined };
 
 export const LLM_TIMING = {
   preStreamMs: 300_000,
@@ -59,10 +61,13 @@ const temperatureLimited = new Set<string>();
 
 class HttpError extends Error {
   readonly status: number;
+  readonly code: ModelError['code'];
 
-  constructor(status: number, body: string) {
-    super(`HTTP ${status}: ${body}`);
+  constructor({ status, headers }: Response, body: string) {
+    const { code, message } = toHttpError(status, headers, body);
+    super(message);
     this.status = status;
+    this.code = code;
   }
 }
 
@@ -86,12 +91,13 @@ export async function executeStreamingLlmCall(
         temperatureLimited.add(cfg.model);
         continue;
       }
+      const refusal = failure instanceof HttpError ? failure : undefined;
       const isTransient =
-        (failure instanceof HttpError && TRANSIENT_HTTP_STATUSES.includes(failure.status)) ||
+        (refusal && TRANSIENT_HTTP_STATUSES.includes(refusal.status)) ||
         TRANSIENT_ERROR_PATTERN.test(error);
       const backoffMs = isTransient ? backoffs.shift() : undefined;
       warn(request, backoffMs === undefined ? 'llm-complete.failed' : 'llm-complete.retry', error);
-      if (backoffMs === undefined) return { ok: false, error };
+      if (backoffMs === undefined) return { ok: false, error, code: refusal?.code };
       await sleep(backoffMs, undefined, { signal }).catch(() => {});
     }
   }
@@ -109,7 +115,7 @@ async function attempt(request: StreamingLlmRequest, outer: AbortSignal, timing:
     const response = await post(request, AbortSignal.any([outer, silence.signal]));
     clearTimeout(timer);
     timer = abortAfter(timing.idleMs, 'The model was silent');
-    if (!response.ok) throw new HttpError(response.status, await response.text());
+    if (!response.ok) throw new HttpError(response, await response.text());
     let loggedLength = 0;
     for await (const chunk of response.body?.pipeThrough(new TextDecoderStream()) ?? []) {
       timer.refresh();
@@ -119,7 +125,11 @@ async function attempt(request: StreamingLlmRequest, outer: AbortSignal, timing:
       log(request, 'llm-complete.progress', { bytes: loggedLength, tokensUsed: answer.tokensUsed });
     }
     answer.end();
-    if (answer.error || !answer.text) throw new Error(answer.error ?? answer.explainEmptyAnswer());
+    if (answer.error) throw new Error(answer.error);
+    if (!answer.text) {
+      warn(request, 'llm-complete.empty', answer.describeStream());
+      throw new Error(answer.explainEmptyAnswer());
+    }
     if (answer.isCut) throw new Error('network error: the answer of the model was cut off');
     status = 'success';
     return answer;

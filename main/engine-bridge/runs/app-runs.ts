@@ -1,5 +1,6 @@
 // Runs started by other parts of the main process; their events are not sent to the shell.
 import type { KivoAgentEngine } from '@kivostrell/kivoagent';
+import { ModelError } from '@kivostrell/kivoagent/model/errors';
 import { randomSuffix } from '@kivostrell/node-kit/atomic-write';
 import { MAX_EVENTS } from '../../../contracts/engine/limits.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
@@ -26,7 +27,7 @@ export async function runAppChat(
 ): Promise<AppChatResponse> {
   if (!engine) throw new Error('KivoAgent engine not running');
   const response: AppChatResponse = { text: '' };
-  let failure: string | undefined;
+  let failure: ModelError | undefined;
   const events = engine.run({
     ...request,
     op: 'app-chat',
@@ -35,13 +36,13 @@ export async function runAppChat(
   });
   for await (const event of events) {
     if (event.type === 'delta') response.text += event.text;
-    else if (event.type === 'error') failure = event.error;
+    else if (event.type === 'error') failure = new ModelError(event.code, event.error);
     else if (event.type === 'run_ended') recordRunEndedToLedger(event, { appId: request.appId });
     else if (event.type === 'usage_update') {
       response.usage = { inputTokens: event.inputTokens, outputTokens: event.outputTokens };
     }
   }
-  if (!response.text && failure) throw new Error(failure);
+  if (!response.text && failure) throw failure;
   return response;
 }
 
