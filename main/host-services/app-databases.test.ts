@@ -1,4 +1,14 @@
-import { existsSync, globSync, mkdtempSync, rmSync, truncateSync } from 'node:fs';
+import { randomBytes } from 'node:crypto';
+import {
+  closeSync,
+  existsSync,
+  globSync,
+  mkdtempSync,
+  openSync,
+  rmSync,
+  truncateSync,
+  writeSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
@@ -97,6 +107,33 @@ test('a damaged database is set aside, and its app can save again', async () => 
   await databases.exec('torn', 'CREATE TABLE t (x)');
   const [copyPath] = globSync(`${path}.damaged-*[0-9]`);
   expect(listDamagedFiles()).toEqual([{ kind: 'set-aside', path, copyPath }]);
+});
+
+test('a database that is damaged inside is built anew from what can be read', async () => {
+  const run = (sql: string) => databases.exec('worn', sql);
+  const numbers = 'WITH RECURSIVE s(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM s WHERE n < 2000)';
+  await run('CREATE TABLE parent (id INTEGER PRIMARY KEY, big INTEGER)');
+  await run(`INSERT INTO parent ${numbers} SELECT n, 9007199254740993 FROM s`);
+  await run('CREATE TABLE child (parent REFERENCES parent, note, twice AS (parent * 2))');
+  await run(`INSERT INTO child ${numbers} SELECT n, 'note ' || n FROM s`);
+  await run('CREATE INDEX notes ON child (note)');
+  await run('CREATE VIRTUAL TABLE found USING fts5(text)');
+  await run("INSERT INTO found VALUES ('green tea')");
+  await databases.close('worn');
+  const path = getPersistentAppDbPath('worn');
+  const file = openSync(path, 'r+');
+  // One page in the middle of `parent`.
+  writeSync(file, randomBytes(4096), 0, 4096, 6 * 4096);
+  closeSync(file);
+
+  const count = (table: string) => databases.query('worn', `SELECT count(*) AS n FROM ${table}`);
+  const left = (await count('parent')).rows[0]?.n as number;
+  expect(left).toBeGreaterThan(1000);
+  expect(left).toBeLessThan(2000);
+  expect(await count('child')).toEqual({ rows: [{ n: 2000 }] });
+  const sql = "SELECT twice, text FROM child, found('tea') WHERE note = 'note 7'";
+  expect(await databases.query('worn', sql)).toEqual({ rows: [{ twice: 14, text: 'green tea' }] });
+  expect(listDamagedFiles()).toContainEqual(expect.objectContaining({ path }));
 });
 
 test('what apps have just saved is kept when the program quits', async () => {

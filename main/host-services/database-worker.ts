@@ -8,7 +8,7 @@ import { DB_MAX_QUERY_ROWS, DB_MAX_QUOTA_BYTES } from '../../contracts/limits.ts
 import { messageOf } from '../../contracts/message-of.ts';
 import { skipSqlBlanks } from '../../contracts/sql-text.ts';
 import { onDamagedFile } from '../core/damage-reports.ts';
-import { openOrReplace } from '../core/damaged-database.ts';
+import { openOrReplace, rebuildDatabase, requireHealthy } from '../core/damaged-database.ts';
 import { setSqlClock } from './sql-clock.ts';
 
 export interface Statement {
@@ -28,6 +28,7 @@ export interface StatementOutcome {
 /** The main process has to serialize a result, and does nothing else meanwhile. */
 const maxResultMiB = 64;
 const quotaError = `Database size exceeds ${DB_MAX_QUOTA_BYTES / 1024 / 1024}MB quota`;
+const SQLITE_CORRUPT = 11;
 const SQLITE_FULL = 13;
 
 const [, , path = ''] = process.argv;
@@ -48,19 +49,46 @@ process.on('SIGINT', () => {});
 watchParent();
 process.send?.('started', undefined, undefined, () => {});
 
-function attempt({
-  kind,
-  sql,
-  parameters,
-  now,
-}: Statement): Pick<StatementOutcome, 'result' | 'error'> {
+function attempt(
+  statement: Statement,
+  mayRebuild = true,
+): Pick<StatementOutcome, 'result' | 'error'> {
+  const { kind, sql, parameters, now } = statement;
   try {
     const values = parameters.map((value) => (typeof value === 'boolean' ? Number(value) : value));
     if (now !== undefined) setSqlClock(openDatabase(), now);
     return { result: (kind === 'query' ? query : exec)(sql, values as SQLInputValue[]) };
   } catch (error) {
-    const isFull = (error as { errcode?: number }).errcode === SQLITE_FULL;
-    return { error: isFull ? `${quotaError}, or the disk is full` : messageOf(error) };
+    const { errcode = 0 } = error as { errcode?: number };
+    if (errcode === SQLITE_FULL) return { error: `${quotaError}, or the disk is full` };
+    const isCorrupt = (errcode & 0xff) === SQLITE_CORRUPT;
+    if (isCorrupt && mayRebuild && rebuildIfDamaged()) return attempt(statement, false);
+    return { error: messageOf(error) };
+  }
+}
+
+/** Says whether the statement that found the damage can run again. */
+function rebuildIfDamaged(): boolean {
+  const opened = openDatabase();
+  try {
+    requireHealthy(opened);
+    // Only an index for searching text is damaged.
+    return false;
+  } catch {
+    const { isTransaction } = opened;
+    opened.close();
+    database = undefined;
+    return rebuild() && !isTransaction;
+  }
+}
+
+function rebuild(): boolean {
+  try {
+    rebuildDatabase(path);
+    return true;
+  } catch (error) {
+    console.warn(`[database] ${path} was not rebuilt: ${messageOf(error)}`);
+    return false;
   }
 }
 
