@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { handOverFile } from './hand-over-file.ts';
+import { storeUpload } from './uploads/uploads.ts';
 
 test('a copy makes way only for its own new version, and never once the user has changed it', async () => {
   const folder = await useTemporaryUserData();
@@ -29,4 +30,11 @@ test('a copy makes way only for its own new version, and never once the user has
     'Dear Ms Novak! By hand.',
     'Dear Ms Novak, again',
   ]);
+});
+
+test("an attached file comes back under the user's own name for it", async () => {
+  const folder = await useTemporaryUserData();
+  vi.stubEnv('XDG_DOCUMENTS_DIR', join(folder, 'Documents'));
+  const { filePath } = await storeUpload('売上 März.csv', btoa('1;2'));
+  expect(await handOverFile(filePath, 'one')).toBe(join(folder, 'Documents', '売上 März.csv'));
 });

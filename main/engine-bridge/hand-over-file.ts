@@ -5,7 +5,8 @@ import { constants, mkdirSync } from 'node:fs';
 import { copyFile, readFile, rename } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import { findUserFolder } from '@kivostrell/node-kit/user-folders';
-import { resolveCollisionFreePath } from '../app-views/downloads.ts';
+import { resolveCollisionFreePath, sanitizeDownloadFilename } from '../app-views/downloads.ts';
+import { originalNameOf } from './uploads/uploads.ts';
 
 /** For each copy, the conversation that it is from and what it held then. */
 const handedOver = new Map<string, { sessionId: string; hash: string | undefined }>();
@@ -38,7 +39,9 @@ async function addCopy(filePath: string): Promise<string> {
   // Not the downloads, which count as texts by others once the agent reads them again.
   const folder = findUserFolder('documents');
   mkdirSync(folder, { recursive: true });
-  const path = resolveCollisionFreePath(folder, basename(filePath));
+  const originalName = await originalNameOf(filePath);
+  const name = originalName ? sanitizeDownloadFilename(originalName) : basename(filePath);
+  const path = resolveCollisionFreePath(folder, name);
   await copyFile(filePath, path, constants.COPYFILE_EXCL);
   return path;
 }

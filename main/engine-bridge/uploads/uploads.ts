@@ -75,6 +75,10 @@ export async function findUpload(fileName: string, sizeBytes = 0) {
   return latest;
 }
 
+/** What the user calls an attached file. Undefined for any other file. */
+export const originalNameOf = async (filePath: string): Promise<string | undefined> =>
+  (await readRecord(filePath + attachmentRecordEnd))?.originalName;
+
 const readRecord = (path: string): Promise<UploadRecord | undefined> =>
   readFile(path, 'utf8')
     .then(JSON.parse)
