@@ -3,13 +3,15 @@ import { readFile } from 'node:fs/promises';
 import { parentPort, workerData } from 'node:worker_threads';
 import { messageOf } from '../message-of.ts';
 import { OfficeFile } from './office-file.ts';
-import type { DocumentKind, DocumentReply, DocumentRequest } from './read-document.ts';
+import type { Block, DocumentKind, DocumentReply, DocumentRequest } from './read-document.ts';
 import { readSheets } from './spreadsheet.ts';
 import { readSlides, readWord } from './text-documents.ts';
 
-type Blocks = AsyncIterable<string> | Iterable<string>;
+type Blocks = AsyncIterable<Block> | Iterable<Block>;
 
 const maxReplyLength = 60_000;
+/** The model is sent only a few pictures at a time. */
+const maxPictures = 5;
 
 const parsers: Record<DocumentKind, (bytes: Buffer) => Promise<Blocks>> = {
   pdf: async (bytes) => (await import('./pdf.ts')).readPdf(bytes),
@@ -18,29 +20,35 @@ const parsers: Record<DocumentKind, (bytes: Buffer) => Promise<Blocks>> = {
   pptx: async (bytes) => readSlides(new OfficeFile(bytes)),
 };
 
-async function read({ kind, absolutePath, offset }: DocumentRequest): Promise<string> {
+async function read({ kind, absolutePath, offset }: DocumentRequest): Promise<DocumentReply> {
   const bytes = await readFile(absolutePath);
   const blocks = await parsers[kind](bytes);
   const shown: string[] = [];
+  const pictures: string[] = [];
+  const reply = (end = '') => ({ text: shown.join('\n') + end, pictures });
+  const cutAt = (line: number) => reply(`\n… cut here. Go on with offset ${line}.`);
   let length = 0;
   let lineNumber = 0;
   // Blocks are parsed as they are needed, so a long document costs no more than what is shown.
   for await (const block of blocks) {
-    for (const line of block.split('\n')) {
+    const { text, draw = undefined } = typeof block === 'string' ? { text: block } : block;
+    if (draw && lineNumber + 1 >= offset) {
+      if (pictures.length === maxPictures) return cutAt(lineNumber + 1);
+      pictures.push(Buffer.from(await draw()).toString('base64'));
+    }
+    for (const line of text.split('\n')) {
       lineNumber++;
       if (lineNumber < offset) continue;
       if (shown.length > 0 && length + line.length > maxReplyLength) {
-        return `${shown.join('\n')}\n… cut here. Go on with offset ${lineNumber}.`;
+        return cutAt(lineNumber);
       }
       shown.push(line.slice(0, maxReplyLength));
       length += line.length + 1;
     }
   }
-  return shown.join('\n') || (offset > 1 ? `There are only ${lineNumber} lines.` : '(empty)');
+  if (shown.some(Boolean)) return reply();
+  return reply(offset > 1 ? `There are only ${lineNumber} lines.` : '(empty)');
 }
 
-const reply: DocumentReply = await read(workerData).then(
-  (text) => ({ text }),
-  (error) => ({ error: messageOf(error) }),
-);
-parentPort?.postMessage(reply);
+const result = await read(workerData).catch((error) => ({ error: messageOf(error) }));
+parentPort?.postMessage(result satisfies DocumentReply);

@@ -81,7 +81,7 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
     ],
     ['read_xlsx', excel, '## Sheet Prices\n3: Tea |  | 3 (=1+2) | 2026-03-04 | 26:15 | 00:03:25'],
     ['read_pptx', powerPoint, '## Slide 1 of 1\nOne big button'],
-    ['read_pdf', pdf(''), 'it has no text, only images, and is probably a scan'],
+    ['read_pdf', pdf('0 0 300 300 re f'), '## Page 1 of 1\n(no text, only a picture)'],
     ['read_docx', word.subarray(0, 300), 'it is damaged'],
     ['read_docx', excel, 'it is a file of another kind'],
     ['read_docx', bomb, 'it unpacks to more than 100 MB'],
@@ -98,4 +98,6 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
   for (const [index, [name, , result]] of cases.entries()) {
     expect(results[index].content, name).toContain(result);
   }
+  const pictures = results.slice(cases.length);
+  expect(pictures, 'the page without text').toMatchObject([{ type: 'image' }]);
 });

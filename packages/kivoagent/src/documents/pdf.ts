@@ -1,28 +1,38 @@
 import { fileURLToPath } from 'node:url';
-import { getDocumentProxy } from 'unpdf';
+import { getDocumentProxy, renderPageAsImage } from 'unpdf';
 import { messageOf } from '../message-of.ts';
+import type { Block } from './read-document.ts';
 
 /** Many Chinese and Japanese files name their character encoding without including it. */
 const encodings = new URL('../../../../node_modules/pdfjs-dist/cmaps', import.meta.url);
 
-export async function* readPdf(bytes: Uint8Array): AsyncGenerator<string> {
+/** Readable for a model, and within the limits of the common providers. */
+const pictureHeight = 1_500;
+
+type Pdf = Awaited<ReturnType<typeof getDocumentProxy>>;
+
+/** Pages without text, such as those of a scan, can be seen as pictures. */
+export async function* readPdf(bytes: Uint8Array): AsyncGenerator<Block> {
   const pdf = await open(bytes);
-  let hasText = false;
   for (let number = 1; number <= pdf.numPages; number++) {
     const page = await pdf.getPage(number);
     const { items } = await page.getTextContent();
-    const text = [
-      joinPieces(items.filter((item) => 'str' in item)).trim(),
-      ...(await page.getAnnotations()).map(showAnnotation),
-    ]
-      .filter(Boolean)
-      .join('\n');
+    const printed = joinPieces(items.filter((item) => 'str' in item)).trim();
+    const added = (await page.getAnnotations()).map(showAnnotation).filter(Boolean);
     page.cleanup();
-    hasText ||= text !== '';
-    yield `## Page ${number} of ${pdf.numPages}\n${text || '(no text)'}`;
+    const heading = `## Page ${number} of ${pdf.numPages}`;
+    const text = [heading, printed || '(no text, only a picture)', ...added].join('\n');
+    yield printed ? text : { text, draw: () => drawPage(pdf, number) };
   }
-  if (!hasText) throw new Error('it has no text, only images, and is probably a scan');
 }
+
+const drawPage = (pdf: Pdf, number: number): Promise<Uint8Array> =>
+  renderPageAsImage(pdf, number, {
+    canvasImport: () => import('@napi-rs/canvas'),
+    height: pictureHeight,
+    format: 'jpeg',
+    quality: 0.85,
+  });
 
 /** What somebody has filled into a form or written onto a page is no part of the page's text. */
 interface Annotation {

@@ -12,7 +12,11 @@ export interface DocumentRequest {
   offset: number;
 }
 
-export type DocumentReply = { text: string } | { error: string };
+/** A piece of a document's text, and the picture that stands there. */
+export type Block = string | { text: string; draw(): Promise<Uint8Array> };
+
+/** The pictures are JPEGs in base64. */
+export type DocumentReply = { text: string; pictures: string[] } | { error: string };
 
 const maxHeapMb = 512;
 const maxBufferBytes = 512 * 1024 * 1024;

@@ -31,7 +31,9 @@ export const createDocumentTools = <Call extends BaseCall>(
         const problem = findReadProblem(absolutePath, path, maxFileBytes);
         if (problem) return failed(problem);
         const reply = await readDocument({ kind, absolutePath, offset }, call.signal);
-        return 'text' in reply ? reply.text : failed(`${path} cannot be read: ${reply.error}.`);
+        if ('error' in reply) return failed(`${path} cannot be read: ${reply.error}.`);
+        const { text: content, pictures } = reply;
+        return { content, images: pictures.map((data) => ({ mediaType: 'image/jpeg', data })) };
       },
     }),
   );
