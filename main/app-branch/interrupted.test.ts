@@ -108,6 +108,7 @@ test('an interrupted merge or discard is completed or rolled back at the next st
 
 test('after a failure the user can continue without a restart, and no work is lost', async () => {
   const later = { 'index.html': 'edited later' };
+  let outcome: { ok: boolean } | undefined;
   for (const [run, goesOn] of [
     [merge, merge],
     [discard, merge],
@@ -116,8 +117,14 @@ test('after a failure the user can continue without a restart, and no work is lo
     await stopAtEveryFileOperation({
       faults: ['disk-full', 'disk-error'],
       prepare: makeApp,
-      run,
-      check: async () => {
+      run: async () => {
+        outcome = await run();
+      },
+      check: async ({ fault }) => {
+        const { main: stableNow } = await snapshot();
+        if (fault === 'disk-full' && run === merge) {
+          expect(outcome?.ok).toBe(stableNow?.['index.html'] === 'edited');
+        }
         await ensureAppBranchDir(appId);
         const { branch } = await snapshot();
         expect(branch).toBeOneOf([edited, stable]);

@@ -101,8 +101,13 @@ async function merge(
   await mark(2);
   deps.onProgress?.({ phase: 'mv_branch_to_main' });
   await move(branchPath, mainPath);
-  await mark(3);
-  await renewBranch(layout, deps, { move, ts, lastMeta });
+  try {
+    await mark(3);
+    await renewBranch(layout, deps, { move, ts, lastMeta });
+  } catch (error) {
+    // The app is merged. Its next edit, or the next start, makes the missing branch copy.
+    console.warn(`[app-branch/ops] no new branch copy: ${(error as Error).message}`);
+  }
 }
 
 /** Never throws, like `executeMerge`. Without a stable copy nothing is touched. */
