@@ -96,17 +96,18 @@ test('the user’s stop cancels what runs and waits', async () => {
   release.resolve();
 });
 
-test('a lost socket or sleep cancels the answers with a notice, and what came meanwhile is answered once', async () => {
+test('a lost socket leaves the answers alone, sleep cancels them with a notice, and what came meanwhile is answered once', async () => {
   await supervisor.start(FEISHU_BOT);
   const again = await deliver({ text: 'wait' });
   await untilShown('Working…');
   await deliver({ text: 'queued' });
   feishu.dropConnections();
-  await untilShown(interrupted, interrupted);
+  await expect.poll(() => states.length).toBe(5);
+  expect(states).toEqual(['connecting', 'connected', 'reconnecting', 'connecting', 'connected']);
   again();
   await deliver({ text: 'wait' });
-  await expect.poll(() => runs.length).toBe(2);
-  expect(states).toEqual(['connecting', 'connected', 'reconnecting', 'connecting', 'connected']);
+  await expect.poll(() => feishu.shown().length).toBe(3);
+  expect([feishu.shown().includes(interrupted), runs.length]).toEqual([false, 1]);
 
   supervisor.suspend();
   await untilShown(interrupted, interrupted, interrupted);

@@ -50,7 +50,6 @@ interface SupervisorOptions {
 interface Link {
   attempt: AbortController;
   client?: FeishuWSClient;
-  bridge?: FeishuBridge;
 }
 
 const MAX_RECONNECT_DELAY_MS = 60_000;
@@ -63,10 +62,12 @@ export class FeishuSupervisor {
   #status: FeishuStatus = { state: 'idle' };
   #session: { runtime: FeishuRuntimeConfig; context: ImBridgeContext } | undefined;
   #link: Link | undefined;
+  /** Answers go out over HTTP, so it outlives a lost link. */
+  #bridge: FeishuBridge | undefined;
   #attempt = 0;
   #refusals = 0;
   #reconnectTimer: NodeJS.Timeout | undefined;
-  /** Settles when every earlier link is closed. */
+  /** Settles when every earlier bridge has stopped. */
   #closing = Promise.resolve();
   /** Cancels the answers that a stop is still waiting for. */
   #drain = new AbortController();
@@ -150,19 +151,20 @@ export class FeishuSupervisor {
   #connectAfresh(): Promise<void> {
     this.#attempt = 0;
     this.#refusals = 0;
+    void this.#teardown({ cancelsRuns: true });
     return this.#connect();
   }
 
   async #connect(): Promise<void> {
     if (!this.#session) return;
     const { runtime, context } = this.#session;
-    const closed = this.#teardown({ cancelsRuns: true });
+    this.#disconnect();
     const link: Link = { attempt: new AbortController() };
     const { signal } = link.attempt;
     this.#link = link;
     this.#setStatus({ state: 'connecting', attempt: this.#attempt });
     try {
-      await closed;
+      await this.#closing;
       signal.throwIfAborted();
       link.client = createLarkWSClient(runtime);
       link.client.on('message', (message) => this.#route(runtime, message));
@@ -175,17 +177,19 @@ export class FeishuSupervisor {
       return;
     }
 
-    const resolveOwner = () => this.#resolveOwner(runtime, signal);
-    link.bridge = createFeishuBridge({
-      ...context,
-      cardChannel: createCardChannelFromSend(
-        createLarkSender(runtime, undefined, this.#openReplies).send,
-      ),
-      resolveOwner,
-      readLocale: readMainWindowLocale,
-      getInstructions: () => instructionsOf(readTeamConfig()),
-    });
-    link.bridge.start();
+    const resolveOwner = () => this.#resolveOwner(runtime);
+    if (!this.#bridge) {
+      this.#bridge = createFeishuBridge({
+        ...context,
+        cardChannel: createCardChannelFromSend(
+          createLarkSender(runtime, undefined, this.#openReplies).send,
+        ),
+        resolveOwner,
+        readLocale: readMainWindowLocale,
+        getInstructions: () => instructionsOf(readTeamConfig()),
+      });
+      this.#bridge.start();
+    }
     this.#attempt = 0;
     this.#refusals = 0;
     this.#setStatus({ state: 'connected' });
@@ -208,35 +212,39 @@ export class FeishuSupervisor {
   }
 
   #scheduleReconnect(): void {
-    void this.#teardown({ cancelsRuns: true });
+    this.#disconnect();
     const { firstReconnectDelayMs = 1000 } = this.#options;
     const delayMs = Math.min(firstReconnectDelayMs * 2 ** this.#attempt, MAX_RECONNECT_DELAY_MS);
     this.#reconnectTimer = setTimeout(() => void this.#connect(), delayMs);
     this.#setStatus({ state: 'reconnecting', attempt: ++this.#attempt });
   }
 
-  /** Ends the current attempt and any pending reconnect at once, then closes the link. */
-  #teardown({ cancelsRuns }: { cancelsRuns: boolean }): Promise<void> {
+  /** Ends the current attempt and any pending reconnect. What runs goes on. */
+  #disconnect(): void {
     clearTimeout(this.#reconnectTimer);
-    const link = this.#link;
+    this.#link?.attempt.abort();
+    this.#link?.client?.disconnect();
     this.#link = undefined;
-    link?.attempt.abort();
+  }
+
+  #teardown({ cancelsRuns }: { cancelsRuns: boolean }): Promise<void> {
+    // The platform resends what arrives while no socket is open, but not what we have confirmed. So the
+    // socket closes before the answers have drained.
+    this.#disconnect();
     const { signal } = this.#drain;
     if (cancelsRuns) {
       this.#drain.abort();
       this.#drain = new AbortController();
     }
-    // The platform resends what arrives while no socket is open, but not what we have confirmed.
-    // Answers go out over HTTP, so the socket closes before they have drained.
-    link?.client?.disconnect();
-    this.#closing = Promise.allSettled([this.#closing, link?.bridge?.stop(signal)]).then(() => {});
+    this.#closing = Promise.allSettled([this.#closing, this.#bridge?.stop(signal)]).then(() => {});
+    this.#bridge = undefined;
     return this.#closing;
   }
 
   #route(receivedBy: FeishuRuntimeConfig, message: FeishuInboundMessage): void {
     if (!isSameBot(this.runtime, receivedBy)) return;
     noticeSleep();
-    const bridge = this.#link?.bridge;
+    const bridge = this.#bridge;
     if (!bridge) {
       this.#held.push(message);
       return;
@@ -250,10 +258,14 @@ export class FeishuSupervisor {
       );
   }
 
-  async #resolveOwner(runtime: FeishuRuntimeConfig, signal: AbortSignal) {
+  async #resolveOwner(runtime: FeishuRuntimeConfig) {
     const owner = await resolveBotOwner(runtime);
     const status = this.#status;
-    if (!signal.aborted && status.state === 'connected' && !owner !== !!status.ownerUnknown) {
+    if (
+      runtime === this.runtime &&
+      status.state === 'connected' &&
+      !owner !== !!status.ownerUnknown
+    ) {
       this.#setStatus({ state: 'connected', ...(!owner && { ownerUnknown: true }) });
     }
     return owner;

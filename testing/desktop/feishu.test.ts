@@ -66,16 +66,18 @@ test('the owner reaches the agent from Feishu, an app uses the bot, and no secre
   expect([...feishu.uploads.values()]).toEqual([{ name: 'report.txt', content: 'Q4 was good' }]);
   expect(existsSync(join(desktop.userData, 'feishu-bridge/apps/default/draft.txt'))).toBe(true);
 
-  // A dropped socket cancels the running answer. After it, a redelivery and a rate limit.
-  turns.push({ text: 'Half', end: 'stall' }, { text: 'Still here.' });
+  // A dropped socket leaves the running answer alone. After it, a redelivery and a rate limit.
+  const hasDropped = Promise.withResolvers<ModelTurn>();
+  turns.push(hasDropped.promise, { text: 'Still here.' });
   feishu.deliver({ text: 'Take your time' });
-  await untilLastShown('Half');
+  await untilLastShown('Working…');
   feishu.dropConnections();
-  await untilLastShown(interrupted);
+  hasDropped.resolve({ text: 'I did.' });
+  await untilLastShown('I did.');
   feishu.stub(/^PUT/, { code: 230020, msg: 'too fast' }, { status: 429, times: 1 });
   redeliver();
   feishu.deliver({ text: 'Are you there?' });
-  await expect.poll(() => feishu.shown().slice(2)).toEqual([interrupted, 'Still here.']);
+  await expect.poll(() => feishu.shown().slice(2)).toEqual(['I did.', 'Still here.']);
   expect(JSON.stringify(model.requests.at(-1)?.body.messages)).toContain('Make a report');
 
   // The agent reads a linked document, and its question arrives as text.
