@@ -353,7 +353,8 @@ class Engine implements KivoAgentEngine {
       await this.#syntheticTurns.release(appId, sessionId);
       // The user knows of these, and has no copy of them.
       const files = (op === 'chat' ? readdirSync(appDir, { withFileTypes: true }) : [])
-        .filter((entry) => entry.isFile() && finalText.includes(entry.name))
+        .filter((entry) => entry.isFile() && /\w\.\w/.test(entry.name))
+        .filter(({ name }) => finalText.includes(name))
         .map(({ name }) => join(appDir, name))
         .filter((path) => !sentFiles.has(path));
       if (files.length > 0) this.#sessions.noteUserFiles(appId, sessionId, files);

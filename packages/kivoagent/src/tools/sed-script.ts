@@ -1,9 +1,10 @@
 // Understands the scripts of `sed` that only print, delete and replace text. Others can write files and run programs.
 
 // A delimiter in brackets ends the pattern in some versions of sed, and not in others.
-const pattern = String.raw`(?:\\.|\[\^?\]?(?:(?!\k<end>)[^\]\\\n])*\]|(?!\k<end>)[^\\[\n])*`;
-const line = String.raw`(?:\d+|\$|\/(?:\\.|\[\^?\]?[^\]\\/\n]*\]|[^\\/[\n])*\/I?)`;
-const substitution = String.raw`s(?<end>[/|#,@~%!:])${pattern}\k<end>(?<inserted>(?:\\.|(?!\k<end>)[^\\\n])*)\k<end>[gpIi\d]*`;
+const brackets = String.raw`\[\^?\]?(?:\[:\w+:\]|(?!\k<end>)[^\][\\\n])*\]`;
+const pattern = String.raw`(?:\\.|${brackets}|(?!\k<end>)[^\\[\n])*`;
+const line = String.raw`(?:\d+|\$|\/(?:\\.|${brackets.replace(String.raw`\k<end>`, '/')}|[^\\/[\n])*\/I?)`;
+const substitution = String.raw`s(?<end>[/|#,@~%!])${pattern}\k<end>(?<inserted>(?:\\.|(?!\k<end>)[^\\\n])*)\k<end>[gpIi\d]*`;
 const command = new RegExp(
   String.raw`\s*(?:${line}(?:,${line})?\s*!?\s*)?(?:[pdDPNnGq=]|${substitution})\s*(?:[;\n]|$)`,
   'y',
