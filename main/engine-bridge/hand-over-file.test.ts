@@ -32,6 +32,23 @@ test('a copy makes way only for its own new version, and never once the user has
   ]);
 });
 
+test('Excel can tell the letters of a table', async () => {
+  const folder = await useTemporaryUserData();
+  vi.stubEnv('XDG_DOCUMENTS_DIR', join(folder, 'Documents'));
+  const original = join(folder, 'März.csv');
+  let copy = '';
+  const bytesOf = async (content: string | Buffer) => {
+    writeFileSync(original, content);
+    copy = await handOverFile(original, 'one', copy);
+    return readFileSync(copy);
+  };
+  const marked = Buffer.from('\ufeffKöln;1');
+  expect(await bytesOf('Köln;1')).toEqual(marked);
+  expect(await bytesOf(marked)).toEqual(marked);
+  const old = Buffer.from('Köln;1', 'latin1');
+  expect(await bytesOf(old)).toEqual(old);
+});
+
 test("an attached file comes back under the user's own name for it", async () => {
   const folder = await useTemporaryUserData();
   vi.stubEnv('XDG_DOCUMENTS_DIR', join(folder, 'Documents'));

@@ -1,8 +1,9 @@
 // Gives the user copies of the files that the agent makes. All conversations share the agent's folder, so
 // a file there can be written anew at any time.
+import { isAscii, isUtf8 } from 'node:buffer';
 import { createHash } from 'node:crypto';
 import { constants, mkdirSync } from 'node:fs';
-import { copyFile, readFile, rename } from 'node:fs/promises';
+import { copyFile, readFile, rename, writeFile } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import { findUserFolder } from '@kivostrell/node-kit/user-folders';
 import { resolveCollisionFreePath, sanitizeDownloadFilename } from '../app-views/downloads.ts';
@@ -29,6 +30,7 @@ export async function handOverFile(
   if (isReplaced) {
     const staged = `${path}.new`;
     await copyFile(filePath, staged);
+    if (isTable(path)) await markAsUtf8(staged);
     await rename(staged, path);
   }
   handedOver.set(path, { sessionId, hash: await hashOf(path) });
@@ -43,7 +45,18 @@ async function addCopy(filePath: string): Promise<string> {
   const name = originalName ? sanitizeDownloadFilename(originalName) : basename(filePath);
   const path = resolveCollisionFreePath(folder, name);
   await copyFile(filePath, path, constants.COPYFILE_EXCL);
+  if (isTable(path)) await markAsUtf8(path);
   return path;
+}
+
+const isTable = (path: string) => extname(path).toLowerCase() === '.csv';
+
+/** Without a byte order mark, Excel reads the letters of a CSV file in the system's old encoding. */
+async function markAsUtf8(path: string): Promise<void> {
+  const bytes = await readFile(path);
+  const mark = Buffer.from('\ufeff');
+  if (isAscii(bytes) || !isUtf8(bytes) || bytes.subarray(0, mark.length).equals(mark)) return;
+  await writeFile(path, Buffer.concat([mark, bytes]));
 }
 
 /** Undefined if the file is gone. */
