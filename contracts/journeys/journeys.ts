@@ -54,7 +54,9 @@ export function parseJourneys(text: string): Journey[] {
 function findMissingPart(steps: JourneyStep[]): string | undefined {
   const flat = flatten(steps);
   const used = flat.findIndex(isUse);
-  if (used < 0) return 'enters and presses nothing: add what the user does';
+  if (used < 0) {
+    return 'enters and presses nothing: add what the user does, or ["later", "1d"] if the app only shows something';
+  }
   if (flat.slice(used).some(isLook)) return undefined;
   return 'never looks at the effect: add ["sees", "…"] after what the user does';
 }
