@@ -27,12 +27,13 @@ afterEach(() => {
 });
 
 /** An edit chat's host, with the test in the page's place. */
-function openEditHost() {
+function openEditHost(bridge = {}) {
   let notify = (_notice: AppInstalledNotice) => {};
   vi.stubGlobal('desktopAPI', {
     onCliAppInstalled(listener: typeof notify) {
       notify = listener;
     },
+    ...bridge,
   });
   useUIStore.setState({ selectedAppId: appId, editingAppId: appId });
   const sent: (AuthoringPageMessage & { nonce: string })[] = [];
@@ -120,6 +121,21 @@ test('an edit is ready at the first paint after its own install, or times out', 
   install('r2');
   vi.advanceTimersByTime(8000);
   expect(sentOf('host_')).toEqual(['host_app_ready', 'host_app_ready_timeout']);
+});
+
+test('an edit waits for no paint of an app that is shown elsewhere, or no longer', async () => {
+  vi.useFakeTimers();
+  for (const place of ['app window', 'behind another app']) {
+    const location = { kind: place === 'app window' ? 'app-window-tab' : 'main-slot' };
+    const { say, install, sentOf } = openEditHost({
+      appViewGetSurfaceState: async () => ({ appId, location }),
+    });
+    say({ type: 'run_started', runId: 'r1' });
+    install('r1');
+    if (place !== 'app window') useUIStore.setState({ selectedAppId: 'app.local.other' });
+    await vi.advanceTimersByTimeAsync(8000);
+    expect(sentOf('host_'), place).toEqual(['host_app_ready']);
+  }
 });
 
 test('a route takes its key and its address from one source, and without any there is none', async () => {

@@ -3,6 +3,7 @@ import type { AuthoringPageMessage } from '../../../../contracts/authoring/page-
 import type { AppInstalledNotice } from '../../../../contracts/ipc/app-files.ts';
 import { normalizeInstalledDraftAppId } from '../../../../contracts/package/draft-app-id.ts';
 import { desktopAPI } from '../../../desktop-api.ts';
+import { appViewAPI } from '../../../hooks/app-view-api.ts';
 import {
   APP_CONTENT_UPDATED_EVENT,
   dispatchAppEvent,
@@ -22,6 +23,12 @@ interface WatchedRun {
   /** An edit is ready when its view has painted, a new app when it has its main copy. */
   isEdit: boolean;
   post(message: AuthoringPageMessage): void;
+}
+
+/** Only the editor shows the branch copy, and an app that is not on screen does not paint. */
+function isInEditor(appId: string): boolean {
+  const { selectedAppId, editingAppId } = useUIStore.getState();
+  return selectedAppId === appId && editingAppId === appId;
 }
 
 export class ReadyWatch {
@@ -82,23 +89,33 @@ export class ReadyWatch {
   }
 
   #awaitPaint(appId: string): void {
-    const { selectedAppId, editingAppId } = useUIStore.getState();
-    // Only the editor shows the branch copy, and an app that is not on screen does not paint.
-    if (selectedAppId !== appId || editingAppId !== appId) {
+    if (!isInEditor(appId)) {
       this.reportReady(appId);
       return;
     }
     this.#cancelWait();
     this.#remember(appId);
-    const stop = onAppEvent(SDK_PREVIEW_RENDERED_EVENT, appId, () => this.reportReady(appId));
     const timer = setTimeout(() => {
       this.#reportTimeout(appId);
       this.#awaitLatePaint(appId);
     }, PAINT_TIMEOUT_MS);
-    this.#cancelWait = () => {
-      stop();
-      clearTimeout(timer);
+    const stops = [
+      onAppEvent(SDK_PREVIEW_RENDERED_EVENT, appId, () => this.reportReady(appId)),
+      useUIStore.subscribe(() => isInEditor(appId) || this.reportReady(appId)),
+      () => clearTimeout(timer),
+    ];
+    const cancel = () => {
+      for (const stop of stops) stop();
     };
+    this.#cancelWait = cancel;
+    void this.#readyIfInAppWindow(appId, cancel);
+  }
+
+  /** The second window shows the new copy by itself. */
+  async #readyIfInAppWindow(appId: string, cancel: () => void): Promise<void> {
+    const surface = await appViewAPI.getSurfaceState(appId).catch(() => null);
+    if (this.#cancelWait !== cancel) return;
+    if (surface?.location.kind === 'app-window-tab') this.reportReady(appId);
   }
 
   /** The page has told the user by now, and takes that back. The run is over, and so is this watch. */
