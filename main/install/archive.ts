@@ -54,7 +54,9 @@ export async function archiveOldVersion(copyDir: string, appId: string): Promise
 
   const version = toFolderName(textOr(readAnyManifest(copyDir)?.version, ''));
   const isFree = version !== '' && !archived.has(version);
-  const name = isFree ? version : `${version || 'unknown'}-${Date.now()}-${basename(copyDir)}`;
+  // The newest copy has the latest time also after the computer's clock was set back.
+  const time = Math.max(Date.now(), ...archived.keys().map((name) => parseName(name).time + 1));
+  const name = isFree ? version : `${version || 'unknown'}-${time}-${basename(copyDir)}`;
   await mkdir(archiveDir, { recursive: true });
   await retryableMv(copyDir, join(archiveDir, name));
   for (const oldest of findSurplus(archived.set(name, files))) {
@@ -154,12 +156,15 @@ async function linkKnownFiles(
   });
 }
 
+/** The first copy of a version has no time. */
+function parseName(name: string): { version: string; time: number } {
+  const [, version = name, time = 0] = /^(.*)-(\d+)-(?:main|branch)/.exec(name) ?? [];
+  return { version, time: Number(time) };
+}
+
 /** The first copy of each version stays, and of the others the newest. */
 function findSurplus(archived: ReadonlyMap<string, readonly ArchivedFile[]>): string[] {
-  const copies = [...archived].map(([name, files]) => {
-    const [, version = name, time = 0] = /^(.*)-(\d+)-(?:main|branch)/.exec(name) ?? [];
-    return { name, files, version, time: Number(time) };
-  });
+  const copies = [...archived].map(([name, files]) => ({ name, files, ...parseName(name) }));
   copies.sort((one, other) => other.time - one.time);
   const counts = new Map<string, number>();
   const hashes = new Set(

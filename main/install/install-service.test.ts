@@ -177,13 +177,16 @@ test('replaced copies are archived once per content, under a safe name', async (
   const archive = join(userData, 'app-archives', appId);
   expect(readdirSync(archive)).toHaveLength(2);
 
-  for (let age = 1; age <= 25; age++) writeFiles(archive, { [`_._x-${age}-branch/a`]: `${age}` });
+  // As if the clock had been ahead for a while.
+  const nameOf = (count: number) => `_._x-${Date.UTC(2199) + count}-branch`;
+  for (let i = 1; i <= 25; i++) writeFiles(archive, { [`${nameOf(i)}/a`]: `${i}` });
   edit('edited again');
   await install({ version: '../x' });
   await whenArchived(appId);
   const kept = readdirSync(archive);
   expect(kept).toHaveLength(21);
-  expect(kept).toEqual(expect.arrayContaining(['_._x', '_._x-25-branch', '_._x-8-branch']));
+  expect(kept).toEqual(expect.arrayContaining(['_._x', nameOf(25), nameOf(7)]));
+  expect(Object.values(readFiles(archive))).toContain('edited again');
 });
 
 test('archived copies share the files that they have in common, and take a limited space', async () => {

@@ -110,7 +110,9 @@ function setFilesAside({ dir }: WorkflowRun): string | undefined {
   if (names.length === 0) return undefined;
   const history = historyOf(dir);
   mkdirSync(history, { recursive: true });
-  const target = mkdtempSync(join(history, `${Date.now()}-`));
+  // The names are in order also after the computer's clock was set back.
+  const newest = Math.max(0, ...listVisible(history).map((name) => Number.parseInt(name, 10) || 0));
+  const target = mkdtempSync(join(history, `${Math.max(Date.now(), newest + 1)}-`));
   for (const name of names) renameWithRetrySync(join(dir, name), join(target, name));
   for (const old of listVisible(history).sort().slice(0, -KEPT_REPLACEMENTS)) {
     rmSync(join(history, old), { recursive: true, force: true });
