@@ -5,6 +5,7 @@ import { SessionRunContext } from '@kivostrell/agent-sdk/host';
 import { type KnownText, readable } from '@kivostrell/kivoagent/run/known-text';
 import { findHostBlock } from '@kivostrell/node-kit/address-guard';
 import { getDomain } from 'tldts';
+import { withoutAttachmentLine } from '../../contracts/attachment-line.ts';
 import { createTranslator, defineTexts } from '../../contracts/texts/translator.ts';
 import { getA2AService } from '../a2a/a2a-service.ts';
 import { askForPage } from '../app-access/page-dialog.ts';
@@ -252,7 +253,10 @@ function recallSession({ known, context, openUrl }: BrowserRun): void {
   for (const { role, id, content } of context.session.snapshot().messages) {
     if (role !== 'user') continue;
     const runId = id.replace('user:', '');
-    if (isFromUser(runId)) known.addOwn(content, { isEarlier: runId !== context.runId });
+    const ownText = withoutAttachmentLine(content);
+    const fileNames = content.slice(ownText.length);
+    if (fileNames) known.read('outside', fileNames, { isComposed: true });
+    if (isFromUser(runId)) known.addOwn(ownText, { isEarlier: runId !== context.runId });
     else known.read('outside', content, { isComposed: true });
   }
 }

@@ -9,6 +9,7 @@ import {
 } from '@kivostrell/ui';
 import { ArrowUp, File as FileIcon, Folder, Image, Square } from 'lucide-react';
 import { useEffect, useId, useMemo, useState } from 'react';
+import { formatAttachmentLine } from '../../contracts/attachment-line.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { MentionMenu, mentionOptionId } from '../desktop-shell/a2a/MentionMenu.tsx';
 import {
@@ -162,7 +163,8 @@ function compose(text: string, staged: Attachment[]): Submission {
   const attachedPaths = staged.flatMap(({ path }) => path ?? []);
   const paths = attachedPaths.length > 0 && `[Attached files: ${attachedPaths.join(', ')}]`;
   const names =
-    staged.length > 0 && `📎 ${staged.map(({ name }) => name).join(t('composer.listSeparator'))}`;
+    staged.length > 0 &&
+    formatAttachmentLine(staged.map(({ name }) => name).join(t('composer.listSeparator')));
   return {
     text: [text, paths].filter(Boolean).join('\n\n'),
     label: [text, names].filter(Boolean).join('\n'),
