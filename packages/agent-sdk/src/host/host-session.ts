@@ -71,7 +71,7 @@ export class HostSession implements SessionRecord {
     this.owner = record.owner;
     this.#options = options;
     this.#publish = publish;
-    const interrupted = { status: 'error', error: 'INTERRUPTED: the program was closed' } as const;
+    const interrupted = { status: 'error', error: 'the program was closed' } as const;
     this.#messages = options.transcripts
       .load(this)
       .map((message) => (isUnfinished(message) ? endAnswer(message, interrupted) : message));
