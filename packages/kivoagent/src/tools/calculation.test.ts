@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { onlyCalculates } from './calculation.ts';
+import { onlyCalculates, onlyReadsFiles } from './calculation.ts';
 
 test('a calculation reaches no file, program or module', () => {
   const free = [
@@ -39,3 +39,36 @@ except AttributeError as e: print(e.obj)`,
   expect(free.filter((code) => !onlyCalculates(code))).toEqual([]);
   expect(others.filter(onlyCalculates)).toEqual([]);
 });
+
+test.skipIf(process.platform === 'win32')(
+  'a script that only reads files opens none to write',
+  () => {
+    const free = [
+      'import csv, os\nfor row in csv.DictReader(open(os.path.expanduser("~/a.csv"), encoding="utf-8")): print(row["sum"])',
+      'import json  # settings\nwith open("a.json", "r") as file:\n    print(json.load(file)["a"])',
+      'import os\nhome = os.path.expanduser("~")\nprint(open(os.path.join(home, "a.txt"), mode="rb").read().count(b"x"))',
+    ];
+    const others = [
+      'open("a.txt", "w")',
+      'open("a.txt", "r+")',
+      'open("a.txt", "r" "+")',
+      'open("a.txt", "r" f"+")',
+      'open("a.txt", mode)',
+      'open("a.txt", mode="a")',
+      'open(mode="w", file="a.txt")',
+      'open(*["a.txt", "w"])',
+      'open(**{"file": "a.txt", "mode": "w"})',
+      'open("a.txt", opener=print)',
+      'write = open\nwrite("a.txt", "w")',
+      'import os\nos.remove("a.txt")',
+      'import os\nos.open("a.txt", 1)',
+      'import os as o\no.remove("a.txt")',
+      'from os import remove\nremove("a.txt")',
+      'import os\no = os\no.replace("a.txt", "b.txt")',
+      'import os\nos.path.os.remove("a.txt")',
+      'import csv\ncsv.os.remove("a.txt")',
+    ];
+    expect(free.filter((code) => !onlyReadsFiles(code))).toEqual([]);
+    expect(others.filter(onlyReadsFiles)).toEqual([]);
+  },
+);

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { z } from 'zod';
 import type { EngineOptions, ExecResult } from '../interface.ts';
 import { findProgram } from '../shell-profile.ts';
-import { onlyCalculates } from './calculation.ts';
+import { onlyCalculates, onlyReadsFiles } from './calculation.ts';
 import { judgeProgram } from './command-policy.ts';
 import { scopeOf, settle } from './command-questions.ts';
 import { describeResult, noteOutput } from './commands.ts';
@@ -60,8 +60,11 @@ export const codeTool = defineTool({
       const reason = `No ${language} was found on this machine.`;
       return failed(missingRuntime(call, language, reason));
     }
-    if (language !== 'python' || !onlyCalculates(code)) {
-      const verdict = judgeProgram([language], scopeOf(call, request.appDir));
+    const verdict = judgeProgram([language], scopeOf(call, request.appDir));
+    const isHarmless =
+      language === 'python' &&
+      (onlyCalculates(code) || (verdict.kind === 'allow' && onlyReadsFiles(code)));
+    if (!isHarmless) {
       const refusal = await settle(verdict, code, undefined, call, true);
       if (refusal) return failed(refusal);
     }
