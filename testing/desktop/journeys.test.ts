@@ -312,6 +312,8 @@ test('what only a note with an undo still names is gone, and a new day is notice
       undefined,
     ],
     [[['scroll'], ['lacks', '30']], /"30" to be gone/],
+    // After a reload, each row of the list is new.
+    [[['press', 'Delete', 'Taxi'], ['reload'], ['lacks', 'Taxi']], /"Taxi" to be gone/],
   ];
   const journeys = cases.map(([steps], index) => ({ goal: `case ${index}`, steps }));
   const results = await go(journeys, id);

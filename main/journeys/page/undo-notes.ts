@@ -11,9 +11,8 @@ export function createUndoNotes({ findAll, parentOf, isShown, read }: Reader) {
   const textOf = (element: Element) => read(element, false);
   const listButtons = (root: Element) => findAll(buttons, root).filter(isShown);
 
-  /** What the page showed before the last action. */
-  let textBefore = '';
-  let buttonsBefore: string[] = [];
+  /** What the page showed before the last action. Undefined after a reload, as all of it is new then. */
+  let before: { text: string; buttons: string[] } | undefined;
 
   /** The smallest part of the page that says more than its buttons do. */
   const findNote = (button: Element): Element | undefined => {
@@ -27,19 +26,22 @@ export function createUndoNotes({ findAll, parentOf, isShown, read }: Reader) {
 
   return {
     beginAction(): void {
-      textBefore = textOf(document.body);
-      buttonsBefore = listButtons(document.body).map(textOf).filter(isWord);
+      before = {
+        text: textOf(document.body),
+        buttons: listButtons(document.body).map(textOf).filter(isWord),
+      };
     },
 
     /** They have come with the last action, as have their buttons: those of a list were there before. */
     list(): Element[] {
-      const isNew = (button: Element) => !buttonsBefore.includes(textOf(button));
+      if (!before) return [];
+      const { text, buttons: known } = before;
+      const isNew = (button: Element) => !known.includes(textOf(button));
       const notes = listButtons(document.body)
         .filter((button) => isWord(textOf(button)))
         .map(findNote);
       return notes.filter((note): note is Element => {
-        if (!note || findAll(fields, note).length > 0 || textBefore.includes(textOf(note)))
-          return false;
+        if (!note || findAll(fields, note).length > 0 || text.includes(textOf(note))) return false;
         // One that is used again has kept its button.
         const isAnnounced = note.closest('[role=status], [role=alert], output') !== null;
         return isAnnounced || listButtons(note).every(isNew);
