@@ -15,6 +15,7 @@ const host = {
   terminalProvider: {
     execute: async (command: string) => {
       ran.push(command);
+      if (command.startsWith('cp')) writeFileSync(join(home?.appDir ?? '', 'b.txt'), 'For the …');
       return result;
     },
   },
@@ -66,6 +67,19 @@ const kinds: Record<string, Kind> = {
   'the main chat with an attachment that a program reads': {
     ...chat,
     reads: [tool('terminal', { command: 'cat uploads/a.txt' })],
+  },
+  'the main chat with a copied attachment': {
+    ...chat,
+    reads: [tool('terminal', { command: 'cp uploads/a.txt b.txt' }), read('b.txt')],
+  },
+  'the main chat with a copied attachment that a program reads': {
+    ...chat,
+    reads: [tool('terminal', { command: 'cp uploads/a.txt b.txt; cat b.txt' })],
+  },
+  'the main chat with a copied attachment that is not read': {
+    ...chat,
+    reads: [tool('terminal', { command: 'cp uploads/a.txt b.txt' })],
+    commands: 'free',
   },
   'the main chat with an attachment whose name is an order': {
     ...chat,

@@ -5,7 +5,7 @@ import type { ExecResult, ProcessStatus } from '../interface.ts';
 import { judgeCommandLine, judgeProgram, leavesAppFolder } from './command-policy.ts';
 import { scopeOf, settle } from './command-questions.ts';
 import { pageIn, withPageReport } from './outgoing.ts';
-import { locate, sourceOfOutput } from './places.ts';
+import { locate, notePrinted } from './places.ts';
 import { defineTool, failed, shorten, type ToolCall, type ToolOutput } from './tool.ts';
 
 const maxTimeoutMs = 600_000;
@@ -66,7 +66,7 @@ export const terminalTools = [
       const refusal = await settle(verdict, command, cwd, call);
       if (refusal) return failed(refusal);
       if (background) {
-        call.known.add(sourceOfOutput(command, workdir));
+        notePrinted(command, workdir, call);
         const { sessionId, pid } = await terminal.spawn(command, { workdir });
         return `Started as ${sessionId} (process ${pid}). Nothing calls you when it ends, so promise no message then: the user has to ask for the result.`;
       }
@@ -142,7 +142,7 @@ export async function noteOutput(
   running: Promise<ExecResult>,
   text: string,
   workdir: string,
-  { known }: ToolCall,
+  call: ToolCall,
   isScript = false,
 ): Promise<ExecResult> {
   let output: string | undefined;
@@ -151,7 +151,7 @@ export async function noteOutput(
     output = result.stdout + result.stderr;
     return result;
   } finally {
-    known.add(sourceOfOutput(text, workdir, { output, isScript }));
+    notePrinted(text, workdir, call, { output, isScript });
   }
 }
 

@@ -1,5 +1,5 @@
 // Resolves the model's paths to a file of an app or to a location outside it.
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { isReallyWithin, isWithin } from '@kivostrell/node-kit/path-containment';
@@ -65,6 +65,8 @@ export function sourceOf({ absolutePath, app }: Place, run: ToolRun): TextSource
   if (received.some((dir) => isWithin(dir, absolutePath))) return 'outside';
   if (app && run.host.appDataProvider?.isFromOthers?.(app.appId)) return 'outside';
   if (run.mayHoldOthersText(absolutePath)) return 'outside';
+  const changedAt = statSync(absolutePath, { throwIfNoEntry: false })?.ctimeMs ?? 0;
+  if (run.commands.hasCopies && changedAt >= run.startedAt) return 'outside';
   if (app || isReallyWithin(workspaceDir, absolutePath)) return undefined;
   // Documents reach people in this form. Their own work has others.
   return /\.(pdf|eml)$/i.test(absolutePath) ? 'outside' : 'files';
@@ -74,23 +76,32 @@ export function sourceOf({ absolutePath, app }: Place, run: ToolRun): TextSource
 const listing =
   /^(cd|ls|dir|du|df|stat|file|find|wc|md5sum|sha\d*sum|shasum|unzip|tar|mkdir|cp|mv|rm|echo|pwd|test|\[)$/;
 
-/** Whose text a command or script may have printed. */
-export function sourceOfOutput(
-  text: string,
-  workdir: string,
-  { output, isScript }: { output?: string | undefined; isScript?: boolean } = {},
-): TextSource {
-  if (isOnline(text)) return 'outside';
-  // Sums hold no orders.
-  if (output !== undefined && !/\p{L}/u.test(output)) return 'files';
+/** They bring a file's text elsewhere. */
+const copying = /^(cp|mv|ln|unzip|tar)$/;
+
+/** Whether it works on files that hold texts by others, as far as can be told. */
+function namesReceived(text: string, workdir: string): boolean {
   const downloads = findUserFolder('downloads');
   // The second holds what visitors of shared apps have written.
   const names = ['uploads', 'share-storage', basename(downloads)];
-  const isNear = isWithin(downloads, workdir) || names.some((name) => text.includes(name));
-  const onlyLists = () =>
-    !isScript &&
-    scanCommands(text).every(({ words }) => listing.test(withoutWrappers(words)[0] ?? ''));
-  return isNear && !onlyLists() ? 'outside' : 'files';
+  return isWithin(downloads, workdir) || names.some((name) => text.includes(name));
+}
+
+/** Notes whose text a command or script has printed. Without an output, it may print any later. */
+export function notePrinted(
+  text: string,
+  workdir: string,
+  { known, commands }: Pick<ToolRun, 'known' | 'commands'>,
+  { output, isScript }: { output?: string | undefined; isScript?: boolean } = {},
+): void {
+  const isNear = namesReceived(text, workdir);
+  const programs = scanCommands(text).map(({ words }) => withoutWrappers(words)[0] ?? '');
+  const onlyLists = !isScript && programs.every((program) => listing.test(program));
+  // Sums hold no orders.
+  const hasWords = output === undefined || /\p{L}/u.test(output);
+  const isFromOthers = (isNear || commands.hasCopies) && !onlyLists && hasWords;
+  known.add(isOnline(text) || isFromOthers ? 'outside' : 'files');
+  if (isNear && programs.some((program) => copying.test(program))) commands.hasCopies = true;
 }
 
 /** A chat may read anything the user can; other runs only the app and the workspace. */

@@ -49,12 +49,14 @@ export interface ToolRun {
   /** Whether it is a file that a chat has made in its folder, in another conversation with texts by others. */
   mayHoldOthersText(path: string): boolean;
   startedAt: number;
-  /** What the user has decided on commands of this run, and on its other changes. */
+  /** What the user has decided on commands of this run, and on its other changes, and what they have done. */
   commands: {
     allowedWrites: OutsideWrite[];
     hasRefused: boolean;
     /** Whether the run may use programs after it has read texts by others. */
     mayRunPrograms?: boolean;
+    /** It has copied or unpacked files that hold texts by others. */
+    hasCopies?: boolean;
     /** Apps that it may not change. */
     refusedApps?: string[];
   };
