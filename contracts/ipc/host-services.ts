@@ -25,6 +25,8 @@ export type PickedPath =
       dirPath: string;
       files: PickedFile[];
       totalSize: number;
+      /** The folder holds more files than are listed. */
+      truncated?: true;
     };
 
 export interface PickedFile {

@@ -46,29 +46,33 @@ export async function pickPath(
 }
 
 async function describeFolder(dirPath: string, appId?: string): Promise<PickedPath> {
-  const files = await listFiles(dirPath);
+  const { files, isWhole } = await listFiles(dirPath);
   for (const path of [dirPath, ...files.map((file) => file.filePath)]) approvePath(path, appId);
   const totalSize = files.reduce((sum, file) => sum + file.size, 0);
   const name = basename(dirPath);
-  return { ok: true, cancelled: false, directory: true, name, dirPath, files, totalSize };
+  const folder = { name, dirPath, files, totalSize, ...(!isWhole && { truncated: true as const }) };
+  return { ok: true, cancelled: false, directory: true, ...folder };
 }
 
 /** Stops at 500 files, or when their total size reaches the read limit. Skips what is locked. */
-async function listFiles(root: string): Promise<PickedFile[]> {
+async function listFiles(root: string): Promise<{ files: PickedFile[]; isWhole: boolean }> {
   const files: PickedFile[] = [];
   let listedBytes = 0;
+  let isWhole = true;
   const list = async (folder: string, below: string): Promise<void> => {
     const entries = await readdir(folder, { withFileTypes: true }).catch((error) => {
       if (folder === root) throw error;
       return [];
     });
     for (const entry of entries) {
-      if (files.length >= maxListedFiles || listedBytes >= MAX_FILE_READ_SIZE) return;
+      if (!isWhole) return;
       const { name } = entry;
       const filePath = join(folder, name);
       if (entry.isDirectory() && !name.startsWith('.') && name !== 'node_modules') {
         await list(filePath, `${below}${name}/`);
       } else if (entry.isFile()) {
+        isWhole = files.length < maxListedFiles && listedBytes < MAX_FILE_READ_SIZE;
+        if (!isWhole) return;
         const { size } = await stat(filePath);
         listedBytes += size;
         files.push({ name, relativePath: below + name, size, filePath });
@@ -76,7 +80,7 @@ async function listFiles(root: string): Promise<PickedFile[]> {
     }
   };
   await list(root, '');
-  return files;
+  return { files, isWhole };
 }
 
 export async function chooseSavePlace(

@@ -148,7 +148,8 @@ test('a chosen folder opens its files, without what is hidden or linked', async 
   expect(await call('dialog:read-file', join(folder, '.git', 'file.ts'))).toEqual(refused);
 
   for (let index = 0; index < 501; index++) writeFileSync(join(folder, `${index}.txt`), '');
-  expect(await call('dialog:pick', [], true)).toHaveProperty('files.length', 500);
+  const cut = await call('dialog:pick', [], true);
+  expect(cut).toMatchObject({ files: { length: 500 }, truncated: true });
 
   choice = filePath;
   await call('dialog:pick', ['.png', 'jpg']);

@@ -80,7 +80,7 @@ const pickedFile = z.object({
 export const pickerActions = {
   'fs.pick': {
     description:
-      'Lets the user pick a file or folder and returns its content; null if cancelled. Any text file comes decoded, all others in Base64. `otherReadings` is there when the letters of an old file are uncertain: let the user choose.',
+      'Lets the user pick a file or folder and returns its content; null if cancelled. Any text file comes decoded, all others in Base64. `mimeType` is known of common texts, pictures, PDF and ZIP only: tell sound, video and others by the name. `otherReadings` is there when the letters of an old file are uncertain: let the user choose. Of a folder come up to 500 files and 50 MB; `truncated` says that others are missing, so tell the user. For many photos or songs use `<input type="file" multiple>`.',
     payload: pickerOptions.extend({ maxSize: z.number().positive().optional() }),
     reply: z.union([
       pickedFile,
@@ -89,6 +89,8 @@ export const pickerActions = {
         name: z.string(),
         files: z.array(pickedFile.extend({ relativePath: z.string() })),
         totalSize: z.number(),
+        /** Some of the folder's files are missing here. */
+        truncated: z.literal(true).optional(),
       }),
       z.null(),
     ]),

@@ -29,7 +29,9 @@ export const pickerFamily = defineFamily(pickerActions, {
       const read = await readPicked(file).catch(() => undefined);
       if (read) files.push({ ...read, relativePath: file.relativePath });
     }
-    return { directory: true, name: picked.name, files, totalSize: picked.totalSize };
+    const { name, totalSize, truncated } = picked;
+    const isWhole = !truncated && files.length === picked.files.length;
+    return { directory: true, name, files, totalSize, ...(!isWhole && { truncated: true }) };
   },
   'fs.bookmark.pick': async ({ accept, directory }, { appId }) => {
     const picked = await pick(appId, accept, directory);
