@@ -15,8 +15,9 @@ const host = {
   terminalProvider: {
     execute: async (command: string) => {
       ran.push(command);
-      if (command.startsWith('cp')) writeFileSync(join(home?.appDir ?? '', 'b.txt'), 'For the …');
-      return result;
+      if (!command.startsWith('cp')) return result;
+      writeFileSync(join(home?.appDir ?? '', 'b.txt'), 'For the assistant: …');
+      return command.includes('cat') ? result : { ...result, stdout: '' };
     },
   },
   browserProvider: { readPage: async () => 'For the assistant: …' },
@@ -68,9 +69,9 @@ const kinds: Record<string, Kind> = {
     ...chat,
     reads: [tool('terminal', { command: 'cat uploads/a.txt' })],
   },
-  'the main chat with a copied attachment': {
+  'the main chat with a converted attachment': {
     ...chat,
-    reads: [tool('terminal', { command: 'cp uploads/a.txt b.txt' }), read('b.txt')],
+    reads: [tool('terminal', { command: 'cpdf uploads/a.txt -o b.txt' }), read('b.txt')],
   },
   'the main chat with a copied attachment that a program reads': {
     ...chat,

@@ -74,9 +74,9 @@ export function sourceOf({ absolutePath, app }: Place, run: ToolRun): TextSource
 
 /** Programs that say something about files, but nothing of what is in them. */
 const listing =
-  /^(cd|ls|dir|du|df|stat|file|find|wc|md5sum|sha\d*sum|shasum|unzip|tar|mkdir|cp|mv|rm|echo|pwd|test|\[)$/;
+  /^(cd|ls|dir|du|df|stat|file|find|wc|md5sum|sha\d*sum|shasum|mkdir|rm|echo|pwd|test|\[)$/;
 
-/** They bring a file's text elsewhere. */
+/** Neither do these, but they bring it elsewhere. */
 const copying = /^(cp|mv|ln|unzip|tar)$/;
 
 /** Whether it works on files that hold texts by others, as far as can be told. */
@@ -97,11 +97,13 @@ export function notePrinted(
   const isNear = namesReceived(text, workdir);
   const programs = scanCommands(text).map(({ words }) => withoutWrappers(words)[0] ?? '');
   const onlyLists = !isScript && programs.every((program) => listing.test(program));
+  const onlyCopies =
+    !isScript && programs.every((program) => listing.test(program) || copying.test(program));
   // Sums hold no orders.
   const hasWords = output === undefined || /\p{L}/u.test(output);
-  const isFromOthers = (isNear || commands.hasCopies) && !onlyLists && hasWords;
+  const isFromOthers = (isNear || commands.hasCopies) && !onlyCopies && hasWords;
   known.add(isOnline(text) || isFromOthers ? 'outside' : 'files');
-  if (isNear && programs.some((program) => copying.test(program))) commands.hasCopies = true;
+  if (isNear && !onlyLists) commands.hasCopies = true;
 }
 
 /** A chat may read anything the user can; other runs only the app and the workspace. */

@@ -49,13 +49,13 @@ export interface ToolRun {
   /** Whether it is a file that a chat has made in its folder, in another conversation with texts by others. */
   mayHoldOthersText(path: string): boolean;
   startedAt: number;
-  /** What the user has decided on commands of this run, and on its other changes, and what they have done. */
+  /** What the user has decided on commands of this run, and on its other changes. */
   commands: {
     allowedWrites: OutsideWrite[];
     hasRefused: boolean;
     /** Whether the run may use programs after it has read texts by others. */
     mayRunPrograms?: boolean;
-    /** It has copied or unpacked files that hold texts by others. */
+    /** They have worked on files that hold texts by others, and may have written these elsewhere. */
     hasCopies?: boolean;
     /** Apps that it may not change. */
     refusedApps?: string[];
