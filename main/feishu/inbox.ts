@@ -33,6 +33,8 @@ export class Inbox {
   readonly claims = new EventClaims();
   readonly #announce: (event: FeishuMessageEvent) => void;
   #recent: FeishuRecentMessage[] = [];
+  /** By chat with nobody else: who writes there. */
+  readonly #directChats = new Map<string, string | undefined>();
   /** By chat, the least recently active first: its latest messages. */
   readonly #groupContexts = new Map<string, GroupMessage[]>();
 
@@ -45,8 +47,13 @@ export class Inbox {
     return this.#recent;
   }
 
+  directChatsOf(openId: string): string[] {
+    return [...this.#directChats].flatMap(([chatId, writer]) => (writer === openId ? chatId : []));
+  }
+
   clear(): void {
     this.#recent = [];
+    this.#directChats.clear();
     this.#groupContexts.clear();
   }
 
@@ -71,7 +78,8 @@ export class Inbox {
   }
 
   #remember({ ctx, feishuMessageId, userText }: FeishuInboundMessage): FeishuMessageEvent {
-    const { chatType: _chatType, mentions = [], ...origin } = ctx;
+    const { chatType, mentions = [], ...origin } = ctx;
+    if (chatType === 'p2p') this.#directChats.set(ctx.chatId, ctx.senderOpenId);
     const entry = {
       messageId: feishuMessageId,
       text: userText.slice(0, FEISHU_RECENT_MESSAGE_TEXT_LIMIT),

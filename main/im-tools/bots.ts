@@ -7,6 +7,7 @@ import { createActiveFeishuClient } from '../feishu/current-bot.ts';
 import { findFeishuSupervisor } from '../feishu/entry.ts';
 import { listChats } from '../feishu/lark/chats.ts';
 import { buildPostContent, createMessage } from '../feishu/lark/messages.ts';
+import { resolveBotOwner } from '../feishu/supervisor.ts';
 import { findWechatSupervisor } from '../wechat/entry.ts';
 import type { MainChatImToolDeps } from './main-chat-tools.ts';
 
@@ -46,11 +47,21 @@ export const bots: MainChatImToolDeps = {
   },
   async sendFeishuMessage({ chatId, text, threadId }) {
     const content = buildPostContent(text);
-    const post = { receiveId: chatId, type: 'post', content, threadId } as const;
+    // The user's own chat is known by their id.
+    const receiveIdType = chatId.startsWith('ou_') ? 'open_id' : 'chat_id';
+    const post = { receiveId: chatId, receiveIdType, type: 'post', content, threadId } as const;
     const sent = await createMessage(createActiveFeishuClient(), post).catch(failAs('sendMessage'));
     return { ok: true, chat_id: sent.chatId || chatId, message_id: sent.messageId };
   },
   findFolder: (platform) => getRunDir(`desktop:${platform}`),
+  async findOwnChats(platform) {
+    const [wechat, feishu] = [findWechatSupervisor(), findFeishuSupervisor()];
+    if (platform === 'wechat') return wechat?.ownerId ? [wechat.ownerId] : [];
+    // Otherwise each step of the agent would ask the platform again.
+    const isKnown = feishu?.status.state === 'connected' && !feishu.status.ownerUnknown;
+    const owner = isKnown && feishu.runtime && (await resolveBotOwner(feishu.runtime));
+    return owner ? [owner, ...feishu.inbox.directChatsOf(owner)] : [];
+  },
   async findChatName(platform, chatId) {
     const locale = await readMainWindowLocale();
     const t = createTranslator({ chat: texts }, () => locale);

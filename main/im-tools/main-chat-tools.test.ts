@@ -20,6 +20,7 @@ const routerWith = (...connected: string[]) =>
     sendFeishuMessage: echo,
     listFeishuChats: echo,
     findFolder: (name) => `/bots/${name}`,
+    findOwnChats: async (name) => (name === 'wechat' ? ['me'] : []),
     findChatName: async () => 'Team',
   });
 
@@ -42,6 +43,18 @@ test('only the main chat is offered tools, and only for connected bots', async (
     'im_send_message ["wechat"]',
   ]);
   expect(await offered('main-chat', 'feishu', 'wechat')).toContain('im_list_chats ["feishu"]');
+});
+
+test('the agent knows the user’s own chat, where a message needs no approval', async () => {
+  const router = routerWith('wechat', 'feishu');
+  const tools = await router.listTools(contextOf('main-chat'));
+  expect(tools.at(-1)?.description).toMatch(/用户本人时，chat_id 为：微信 me。$/);
+  const isToUser = async (chat_id: string) => {
+    const args = { platform: 'wechat', chat_id, text: 'Call the bank' };
+    const call = { ...contextOf('main-chat'), toolCallId: '1', name: 'im_send_message', args };
+    return (await router.describeMessage?.(call))?.isToUser;
+  };
+  expect([await isToUser('me'), await isToUser('team')]).toEqual([true, false]);
 });
 
 test('a call is checked before anything is sent', async () => {

@@ -27,6 +27,8 @@ export interface MainChatImToolDeps {
   listFeishuChats(page: { pageSize: number; pageToken: Optional }): Promise<unknown>;
   /** Where the agent keeps what it makes in the bot's chats. */
   findFolder(platform: MainChatImPlatform): string;
+  /** Where a message reaches the user alone. The first is known even if they have not written lately. */
+  findOwnChats(platform: MainChatImPlatform): Promise<string[]>;
   /** As the user knows it: a group's name, or who writes there. */
   findChatName(platform: MainChatImPlatform, chatId: string): Promise<string>;
 }
@@ -104,11 +106,13 @@ export function createMainChatImToolRouter(deps: MainChatImToolDeps): ToolRouter
   const connected = (platforms: readonly MainChatImPlatform[]) =>
     platforms.filter((platform) => deps.findBot(platform)?.isConnected);
   return {
-    listTools: (context) =>
-      (isMainChat(context) ? TOOLS : []).flatMap((tool) => {
+    async listTools(context) {
+      const offered = (isMainChat(context) ? TOOLS : []).flatMap((tool) => {
         const platforms = connected(tool.platforms);
         return platforms.length > 0 ? [define(tool, platforms, deps)] : [];
-      }),
+      });
+      return Promise.all(offered);
+    },
     invokeTool: (context) =>
       toToolResult(() => {
         if (!isMainChat(context)) throw new Error('当前运行上下文不允许使用主 chat IM 工具');
@@ -126,8 +130,9 @@ export function createMainChatImToolRouter(deps: MainChatImToolDeps): ToolRouter
         return undefined;
       const target = optionalText(platform) ?? connected(PLATFORMS)[0];
       if (!isOneOf(PLATFORMS, target)) return undefined;
-      const receiverName = await deps.findChatName(target, chatId);
-      return { receiver: `${target} ${chatId}`, receiverName, text: message };
+      const isToUser = (await deps.findOwnChats(target)).includes(chatId);
+      const receiverName = isToUser ? '' : await deps.findChatName(target, chatId);
+      return { receiver: `${target} ${chatId}`, receiverName, text: message, isToUser };
     },
   };
 }
@@ -138,11 +143,11 @@ export const toToolResult = (run: () => unknown): Promise<ToolResult> =>
     (error) => ({ content: messageOf(error), isError: true }),
   );
 
-function define(
+async function define(
   tool: ImTool,
   platforms: MainChatImPlatform[],
-  { findFolder }: MainChatImToolDeps,
-): LLMToolDefinition {
+  { findFolder, findOwnChats }: MainChatImToolDeps,
+): Promise<LLMToolDefinition> {
   const labels = platforms.map((platform) => LABELS[platform]).join('、');
   const description = `目标渠道。当前请求允许：${labels}。`;
   const properties: Arguments = { platform: { type: 'string', enum: platforms, description } };
@@ -150,13 +155,20 @@ function define(
     properties[name] = { type, description: text };
   }
   const folders = platforms.map((platform) => `${LABELS[platform]} ${findFolder(platform)}`);
-  const place =
-    tool.name === 'im_read_recent_messages'
-      ? `机器人在会话中生成的文件位于：${folders.join('、')}。`
-      : '';
+  const found = await Promise.all(
+    platforms.map(async (platform) => {
+      const [chat] = await findOwnChats(platform);
+      return chat ? [`${LABELS[platform]} ${chat}`] : [];
+    }),
+  );
+  const chats = found.flat().join('、');
+  const hints: Record<string, string> = {
+    im_read_recent_messages: `机器人在会话中生成的文件位于：${folders.join('、')}。`,
+    im_send_message: chats && `发给用户本人时，chat_id 为：${chats}。`,
+  };
   return {
     name: tool.name,
-    description: `${tool.description}支持：${labels}。${place}`,
+    description: `${tool.description}支持：${labels}。${hints[tool.name] ?? ''}`,
     inputSchema: { type: 'object', properties, required: ['platform', ...(tool.required ?? [])] },
   };
 }

@@ -50,8 +50,6 @@ interface Session {
 const WECHAT_RECENT_MESSAGE_LIMIT = 200;
 const WECHAT_RECENT_MESSAGE_TEXT_LIMIT = 4000;
 const MAX_RECONNECT_DELAY_MS = 60_000;
-/** The network often goes before the program learns of a sleep. */
-const NOTICE_DELAYS_MS = [0, 2_000, 10_000, 60_000];
 
 export class WechatSupervisor {
   readonly #options: SupervisorOptions;
@@ -75,6 +73,11 @@ export class WechatSupervisor {
 
   get accountId(): string | undefined {
     return this.#session?.runtime.accountId;
+  }
+
+  /** The only user whom the bot answers. Their id is also that of their chat. */
+  get ownerId(): string | undefined {
+    return this.#session?.runtime.userId;
   }
 
   /** Oldest first. */
@@ -263,16 +266,9 @@ async function sayEnded(
 ) {
   const recipient = { ...senderOf(session, message), outlivesOutages: true };
   const t = await getImTranslator();
-  let failure: unknown;
-  for (const delayMs of NOTICE_DELAYS_MS) {
-    await sleep(delayMs, undefined, { ref: false });
-    try {
-      return await sendWechatText(recipient, t(text));
-    } catch (error) {
-      failure = error;
-    }
-  }
-  console.warn('[wechat-bridge] a chat was not told of a cancellation:', messageOf(failure));
+  await sendWechatText(recipient, t(text)).catch((error) =>
+    console.warn('[wechat-bridge] a chat was not told of a cancellation:', messageOf(error)),
+  );
 }
 
 const isSameAccount = (one: WechatRuntimeConfig, other: WechatRuntimeConfig) =>

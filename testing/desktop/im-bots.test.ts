@@ -170,15 +170,16 @@ test('the Feishu dialog tests, saves and starts credentials, and a scan names th
   await button('Close').click();
 });
 
+const send = (platform: string, chat_id: string, text = 'Lunch?') => ({
+  name: 'im_send_message',
+  input: { platform, chat_id, text },
+});
+
 test('the main chat reads and writes the bots’ chats', async () => {
-  const send = (platform: string, chat_id: string) => ({
-    name: 'im_send_message',
-    input: { platform, chat_id, text: 'Lunch?' },
-  });
   const read = { name: 'im_read_recent_messages', input: { platform: 'wechat', limit: 1 } };
   const list = { name: 'im_list_chats', input: {} };
   turns.push(
-    { tools: [read, list, send('wechat', WECHAT_OWNER), send('feishu', 'oc_lunch')] },
+    { tools: [read, list, send('wechat', WECHAT_OWNER, 'Call Eve'), send('feishu', 'oc_lunch')] },
     { text: 'Both are asked.' },
   );
   await say(desktop.shell, 'Ask about lunch');
@@ -186,7 +187,24 @@ test('the main chat reads and writes the bots’ chats', async () => {
   expect(JSON.stringify(model.requests.at(-1)?.body.messages)).toMatch(
     /Sent while logged out.*oc_team/,
   );
-  expect([wechat.shown().at(-1), feishu.shown('oc_lunch')]).toEqual(['Lunch?', ['Lunch?']]);
+  // Also to the user's own phone, if others can have had a say in it.
+  expect([wechat.shown().at(-1), feishu.shown('oc_lunch')]).toEqual(['Call Eve', ['Lunch?']]);
+});
+
+test('a reminder that is set by phone comes there, and the main chat knows what the phone was told', async () => {
+  const at = new Date(Date.now() + 2000).toISOString();
+  const schedule = { name: 'schedule_task', input: { task: 'Remind me to call the bank.', at } };
+  const save = { name: 'memory_save', input: { text: 'The bank opens at nine.' } };
+  const recall = { name: 'memory_search', input: { query: 'bank opens' } };
+  turns.push({ tools: [schedule, save] }, { text: 'I will.' });
+  turns.push({ tools: [recall, send('wechat', WECHAT_OWNER, 'Call the bank.')] });
+  turns.push({ text: 'Reminded.' });
+  wechat.deliver('Remind me to call the bank');
+  await expect.poll(() => wechat.shown().slice(-2)).toEqual(['I will.', 'Call the bank.']);
+  await desktop.shell.getByRole('log').getByText('Reminded.').waitFor();
+  expect(JSON.stringify(model.requests.at(-1)?.body.messages)).toMatch(
+    /I asked for this on WeChat.*- The bank opens at nine/,
+  );
 });
 
 test('an app needs the user to bind or instruct the bot, and a chat’s click to push', async () => {
@@ -245,7 +263,7 @@ test('no secret is left in a file or the output, and a restart connects WeChat u
   wechat.deliver('Sent while the desktop was off');
   desktop = await openDesktop({ home: desktop.home, env: { ...wechat.env, ...feishu.env } });
   await untilLastShown('Good morning.');
-  expect(answersShown()).toHaveLength(9);
+  expect(answersShown()).toHaveLength(11);
 
   await button('Connect now').last().click();
   await untilDialogSays('Connected');

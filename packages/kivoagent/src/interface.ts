@@ -97,6 +97,11 @@ export interface RunRequest {
     description: string;
     isDenyFirst?: boolean;
   }) => Promise<boolean | undefined>;
+  /**
+   * For a run of a messenger: the app whose chat shares its memories, and does what it schedules. The note
+   * is added to each task.
+   */
+  standsInFor?: { appId: string; note: string };
   /** Nobody follows the run, so it gets no tools that ask a question. */
   isUnattended?: boolean;
   /**
@@ -145,6 +150,8 @@ export interface OutgoingMessage {
   /** As the user knows it. */
   receiverName: string;
   text: string;
+  /** The user's own chat: nothing leaves, so nobody is asked. */
+  isToUser?: boolean;
 }
 
 // ---------------------------------------------------------------- host objects

@@ -22,7 +22,7 @@ export async function routedTools(
       const { toolCallId, signal, known } = toolCall;
       const request = { ...context, signal, toolCallId, name: definition.name, args: input };
       const message = await router?.describeMessage?.(request);
-      if (message && known.carries(message.text, message.receiver)) {
+      if (message && !message.isToUser && known.carries(message.text, message.receiver)) {
         const refusal = await askToSend(message, toolCall);
         if (refusal) return refusal;
       }

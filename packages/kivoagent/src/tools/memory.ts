@@ -7,6 +7,9 @@ import { defineTool, failed, inLocale, type ToolCall } from './tool.ts';
 /** Such as "2026-05-04 17:30". */
 const localTime = (time: string) => new Date(time).toLocaleString('sv').slice(0, 16);
 
+/** The app to which belongs what the request leaves for later. */
+export const chatOf = ({ standsInFor, appId }: RunRequest): string => standsInFor?.appId ?? appId;
+
 const saveTool = defineTool({
   name: 'memory_save',
   description:
@@ -25,7 +28,7 @@ const saveTool = defineTool({
     );
     if (!(await mayChange(call, title, change, text))) return refusal;
     const { memory, request, sessionId } = call;
-    memory.save({ kind, text, appId: request.appId, sessionId, ...(tags && { tags }) });
+    memory.save({ kind, text, appId: chatOf(request), sessionId, ...(tags && { tags }) });
     return 'Remembered.';
   },
 });

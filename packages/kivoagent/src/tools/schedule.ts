@@ -1,6 +1,6 @@
 // What the user wants done later or again and again. A due task is handed to the main chat.
 import { z } from 'zod';
-import { mayChange } from './memory.ts';
+import { chatOf, mayChange } from './memory.ts';
 import { defineTool, failed, inLocale } from './tool.ts';
 
 export const scheduleTools = [
@@ -43,9 +43,10 @@ export const scheduleTools = [
       }
       const time = at ? { fireAt: new Date(at).toISOString() } : { cron: cron ?? '' };
       const context = !isOwn && !asksNow ? { context: { holdsOthersText: true } } : {};
+      const prompt = [task, request.standsInFor?.note].filter(Boolean).join('\n\n');
       const reply = call.jobs.schedule(
-        { ...time, ...context, prompt: task, responseMode: 'kivoapp_push' },
-        request.appId,
+        { ...time, ...context, prompt, responseMode: 'kivoapp_push' },
+        chatOf(request),
       );
       return reply.ok ? 'Scheduled.' : failed(reply.error);
     },
@@ -56,7 +57,7 @@ export const scheduleTools = [
     phase: 'reading',
     input: z.object({}),
     run(_input, { jobs, request }) {
-      const lines = jobs.list(request.appId).map(({ id, prompt, cron, nextRun }) => {
+      const lines = jobs.list(chatOf(request)).map(({ id, prompt, cron, nextRun }) => {
         const time = cron ? `${cron}, next on ${nextRun}` : `on ${nextRun}`;
         return `- ${prompt} (${time}, id ${id})`;
       });
@@ -69,7 +70,7 @@ export const scheduleTools = [
     phase: 'planning',
     input: z.object({ id: z.string().min(1) }),
     run({ id }, { jobs, request }) {
-      const reply = jobs.remove(id, request.appId);
+      const reply = jobs.remove(id, chatOf(request));
       return reply.ok ? 'Cancelled.' : failed(reply.error);
     },
   }),

@@ -87,7 +87,11 @@ export async function toolsFor(
   host: EngineOptions,
   installedApps: InstalledAppTools,
   context: ToolRouterContext,
-  { isUnattended, hasOtherReaders }: Pick<RunRequest, 'isUnattended' | 'hasOtherReaders'>,
+  {
+    isUnattended,
+    hasOtherReaders,
+    standsInFor,
+  }: Pick<RunRequest, 'isUnattended' | 'hasOtherReaders' | 'standsInFor'>,
 ): Promise<Map<string, EngineTool>> {
   // `app-chat` requests come from the app's page, so they only get that app's tools.
   const isAppChat = context.op === 'app-chat';
@@ -124,7 +128,7 @@ export async function toolsFor(
     ...(isUnattended ? askTools : []),
     ...(hasOtherReaders ? recallTools : []),
     // Due tasks return to the main chat.
-    ...(context.appId === mainChatId && !isUnattended ? [] : scheduleTools),
+    ...((standsInFor?.appId ?? context.appId) === mainChatId && !isUnattended ? [] : scheduleTools),
   ];
   for (const { definition } of leftOut) tools.delete(definition.name);
   return tools;
