@@ -361,3 +361,36 @@ test('what another conversation has told the user of is neither overwritten nor 
   expect(await ask('second', { tools: [page] }, read, write('list.md', ''))).toEqual([question]);
   expect(await ask('first', write('list.md', 'Tea'), remove('list.md'))).toEqual([]);
 });
+
+test('a script that fills a contact form asks unless the words are the user’s, also after public pages alone', async () => {
+  let calls: ReturnType<typeof tool>[] = [];
+  let hasContactForm = true;
+  home = await openEngine(() => (calls.length > 0 ? { tools: calls.splice(0) } : { text: 'ok' }), {
+    browserProvider: {
+      ...host.browserProvider,
+      readByScript: async () => Promise.reject(new Error('It does more than read.')),
+      evaluate: async (code: string) =>
+        code.includes('document.forms') ? `${hasContactForm}` : 'town.test',
+    },
+  } as unknown as Partial<EngineOptions>);
+  const ask = async (...next: typeof calls) => {
+    calls = next;
+    const titles: string[] = [];
+    const message = 'Ask them: is the pool open on Sunday?';
+    for await (const event of home?.start(message, { appId: 'main-chat', op: 'chat' }) ?? []) {
+      if (event.type !== 'confirm_request') continue;
+      titles.push(event.title);
+      home?.engine.confirmAction(event.toolUseId, false);
+    }
+    return titles;
+  };
+  const fill = (text: string) =>
+    script(
+      `document.querySelector('[name=text]').value = '${text}'; document.forms[0].requestSubmit()`,
+    );
+  expect(await ask(page, fill('Is the pool open on Sunday?'))).toEqual([]);
+  expect(await ask(page, fill('I leave the club'))).toEqual(['Send this to town.test?']);
+  expect(await ask(page, script('document.querySelector("a.next").click()'))).toEqual([]);
+  hasContactForm = false;
+  expect(await ask(page, fill('opening hours'))).toEqual([]);
+});

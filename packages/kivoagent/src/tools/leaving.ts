@@ -65,7 +65,12 @@ export async function askToBrowse(
   const browser = host.browserProvider;
   const page = await browser?.evaluate?.('location.hostname').catch(() => undefined);
   const receiver = page || 'the open page';
-  if (!known.givesAway(dataIn(text).join(' '), receiver)) return undefined;
+  const entered = entering.test(text) ? dataIn(text.replace(selectors, '')).join(' ') : '';
+  // A form acts in the user's name, unless it only searches.
+  const isInUserName =
+    known.carries(entered, receiver) &&
+    (await browser?.evaluate?.(hasContactForm).catch(() => undefined)) !== 'false';
+  if (!isInUserName && !known.givesAway(dataIn(text).join(' '), receiver)) return undefined;
   const answer = script && (await browser?.readByScript?.(script).catch(() => undefined));
   if (answer) return { content: shorten(answer) };
   const data = dataIn(text);
@@ -73,6 +78,13 @@ export async function askToBrowse(
   const description = `${data.join('\n')}\n\n${byScript}\n${text}`;
   return askToSend({ receiver, receiverName: receiver, text }, call, description);
 }
+
+/** How a script fills a form or posts something, and the texts that only name elements and events. */
+const entering = /\.value\s*=[^=]|\bmethod\s*:|FormData|sendBeacon|XMLHttpRequest/;
+const selectors =
+  /(querySelector(All)?|getElement\w+|closest|matches|Event)\(\s*("[^"]*"|'[^']*'|`[^`]*`)/g;
+const hasContactForm =
+  '[...document.forms].some((form) => form.method === "post" || form.querySelector("[type=email], [type=tel]"))';
 
 /**
  * What a script can send of itself: its texts and numbers, but not the names that it uses. Many short numbers
