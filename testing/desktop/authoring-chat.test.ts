@@ -118,9 +118,12 @@ describe.each(['light', 'dark'])('in the %s theme', (mode) => {
 
   test('from the sidebar to a running app', async () => {
     const run = holdRun(writePage(counterPage()));
-    await button('Create App').click();
-    await button('Pomodoro').click();
     const input = shell.getByRole('textbox', { name: 'Describe your app' });
+    await button('Create App').click();
+    await input.waitFor();
+    await button('Create App').click();
+    await input.and(shell.locator(':focus')).waitFor();
+    await button('Pomodoro').click();
     expect(await input.inputValue()).toBe('Pomodoro');
     await checkStage('welcome');
     await input.fill('做一个计数器');

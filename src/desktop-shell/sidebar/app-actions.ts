@@ -5,6 +5,7 @@ import { useAppStore } from '../../store/apps/app-store.ts';
 import { openInAppWindow } from '../../store/apps/app-window.ts';
 import { isDraftUntouched } from '../../store/authoring/draft-progress.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
+import { focusChat } from '../authoring/focus-chat.ts';
 import { showChat } from '../sessions/change-session.ts';
 import { useSidebar } from './sidebar-store.ts';
 
@@ -16,7 +17,10 @@ const OPEN_WINDOW_RETRY_MS = 80;
 export function startNewApp(): void {
   const { apps, createDraftApp } = useAppStore.getState();
   const unused = apps.find((app) => app.status === 'draft' && isDraftUntouched(appIdOf(app)));
-  editApp(unused ? appIdOf(unused) : createDraftApp(useUIStore.getState().locale));
+  const appId = unused ? appIdOf(unused) : createDraftApp(useUIStore.getState().locale);
+  editApp(appId);
+  // Its screen may be open already.
+  focusChat(appId);
 }
 
 export function openApp(appId: string): void {

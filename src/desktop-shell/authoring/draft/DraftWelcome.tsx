@@ -69,6 +69,7 @@ export function DraftWelcome({ appId, onStart }: { appId: string; onStart(): voi
             />
             <MessageField
               ref={input}
+              data-chat-of={appId}
               rows={4}
               value={text}
               label={t('authoring.describe')}
