@@ -81,6 +81,9 @@ test('a step has its tick once it is finished, and no details that repeat it', (
     ['Installing and testing…', 'check', ''],
     ['Installed', 'check', ''],
   ]);
+  addCliText(run, '· Looking at the page…\n', true);
+  transcript.finishOpenWork('error');
+  expect(steps().at(-1)).toEqual(['Looking at the page…', null, '']);
 });
 
 test('a call whose id an earlier run has used gets a row of its own', () => {

@@ -28,8 +28,8 @@ const iconsByTool: Record<string, string> = {
 
 export function iconNameOf(call: ToolUse): string | null {
   const { iconName, groupKey, toolName, status, severity } = call;
-  // A tick says that the step is finished.
-  if (iconName === 'check' && status === 'running') return null;
+  // A tick says that the step has succeeded.
+  if (iconName === 'check' && status !== 'success') return null;
   const name = iconName || (groupKey ? quietIcons[groupKey] : ownValue(iconsByTool, toolName));
   return name ?? (status === 'success' && severity !== 'error' ? 'check' : null);
 }
