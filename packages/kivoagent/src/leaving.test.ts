@@ -127,6 +127,7 @@ test('a command may follow the links of pages that others have printed, and send
     ['curl -sSL http://shop.test | head -100', link],
     [`${load} | grep -oiE 'href="[^"]+"' | sort -u | head -n 20`, link],
     [`${load} | sed 's/<[^>]*>//g; /^$/d' | head -n 20`, link],
+    [`${load} | grep href | awk -F'"' '{print $2, $4}'`, link],
     [`${load} | sed -nE 's/.*href="([^"]+)".*/\\1/p' | tr '"' '\\n' | cut -d' ' -f2 | uniq`, link],
   ];
   // What it prints can be of another host or a file, or composed by the agent.

@@ -160,6 +160,7 @@ const filters: Record<string, RegExp> = {
   tail: /^(-\d+|-[nc]\n?\+?\d+)?$/,
   sort: /^(-[fnru]+)?$/,
   uniq: /^(-[ciu]+)?$/,
+  awk: /^(-F\n?[^\n]+\n)?\{ ?print \$\d+(, ?\$\d+)* ?\}$/,
   cut: /^(-[dfc]\n?[^\n-][^\n]*(\n|$))+$/,
   tr: new RegExp(`^(-d\n${separators}|-s\n[^\n]+|${separators}\n${separators})$`, 'u'),
 };
