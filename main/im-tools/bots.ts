@@ -1,7 +1,9 @@
 // What the tools need of the two bots.
+import type { HistoryMessage } from '@kivostrell/kivoagent';
 import { messageOf } from '../../contracts/message-of.ts';
 import { createTranslator, defineTexts } from '../../contracts/texts/translator.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
+import { getEngineHost } from '../engine-bridge/engine-bridge.ts';
 import { getRunDir } from '../engine-bridge/engine-folders.ts';
 import { createActiveFeishuClient } from '../feishu/current-bot.ts';
 import { findFeishuSupervisor } from '../feishu/entry.ts';
@@ -24,6 +26,10 @@ const texts = defineTexts({
     zh: '{platform}上近期未用过的会话',
   },
 });
+
+const MAX_CONVERSATIONS = 3;
+const MAX_CONVERSATION_MESSAGES = 30;
+const MAX_LINE_LENGTH = 300;
 
 const failAs = (operation: string) => (error: unknown) => {
   throw new Error(`${operation}: ${messageOf(error)}`);
@@ -53,6 +59,21 @@ export const bots: MainChatImToolDeps = {
     const sent = await createMessage(createActiveFeishuClient(), post).catch(failAs('sendMessage'));
     return { ok: true, chat_id: sent.chatId || chatId, message_id: sent.messageId };
   },
+  async readConversations(platform, chatId = '') {
+    const engine = await getEngineHost().findEngine();
+    const appId = `desktop:${platform}`;
+    const sessions = ((await engine?.listSessions(appId)) ?? [])
+      // The bot's only chat on WeChat is its owner's.
+      .filter(({ sessionId }) => platform === 'wechat' || sessionId.includes(chatId))
+      .sort((one, other) => other.updated.localeCompare(one.updated))
+      .slice(0, MAX_CONVERSATIONS);
+    return Promise.all(
+      sessions.map(async ({ sessionId, updated }) => {
+        const history = (await engine?.getSessionHistory(appId, sessionId)) ?? [];
+        return { updated, messages: history.slice(-MAX_CONVERSATION_MESSAGES).map(asLine) };
+      }),
+    );
+  },
   findFolder: (platform) => getRunDir(`desktop:${platform}`),
   async findOwnChats(platform) {
     const [wechat, feishu] = [findWechatSupervisor(), findFeishuSupervisor()];
@@ -78,6 +99,15 @@ export const bots: MainChatImToolDeps = {
   },
   listFeishuChats: (page) => listChats(createActiveFeishuClient(), page).catch(failAs('listChats')),
 };
+
+/** Without the markers and a group's earlier messages, but with the time that the engine notes. */
+function asLine({ role, content }: HistoryMessage): string {
+  const parts =
+    typeof content === 'string' ? [{ text: content }] : (content as { text?: string }[]);
+  const text = parts.map((part) => part.text ?? '').join('\n');
+  const shown = text.replace(/<!--.*?-->|<group_context.*?<\/group_context>/gs, '').trim();
+  return `${role === 'user' ? 'User' : 'Bot'}: ${shown.slice(0, MAX_LINE_LENGTH)}`;
+}
 
 async function findGroupName(chatId: string): Promise<string | undefined> {
   const { chats } = await listChats(createActiveFeishuClient(), { pageSize: 100 });

@@ -19,6 +19,7 @@ const routerWith = (...connected: string[]) =>
     sendWechatMessage: echo,
     sendFeishuMessage: echo,
     listFeishuChats: echo,
+    readConversations: async () => [],
     findFolder: (name) => `/bots/${name}`,
     findOwnChats: async (name) => (name === 'wechat' ? ['me'] : []),
     findChatName: async () => 'Team',

@@ -25,6 +25,8 @@ export interface MainChatImToolDeps {
   sendWechatMessage(to: { chatId: string; text: string; contextToken: Optional }): Promise<unknown>;
   sendFeishuMessage(to: { chatId: string; text: string; threadId: Optional }): Promise<unknown>;
   listFeishuChats(page: { pageSize: number; pageToken: Optional }): Promise<unknown>;
+  /** With the agent's answers, and from before a restart too. */
+  readConversations(platform: MainChatImPlatform, chatId: Optional): Promise<unknown>;
   /** Where the agent keeps what it makes in the bot's chats. */
   findFolder(platform: MainChatImPlatform): string;
   /** Where a message reaches the user alone. The first is known even if they have not written lately. */
@@ -57,11 +59,14 @@ const TOOLS: ImTool[] = [
       chat_id: ['string', '可选，指定会话/群聊 ID。'],
       limit: ['number', '最多返回条数，默认 20，最大 50。'],
     },
-    run: (platform, args, deps) =>
-      buildMainChatImRecentMessagesResult(platform, deps.findBot(platform), {
-        chatId: optionalText(args.chat_id),
-        limit: readCount(args.limit, 20, 50),
-      }),
+    async run(platform, args, deps) {
+      const chatId = optionalText(args.chat_id);
+      const limit = readCount(args.limit, 20, 50);
+      return {
+        ...buildMainChatImRecentMessagesResult(platform, deps.findBot(platform), { chatId, limit }),
+        conversations: await deps.readConversations(platform, chatId),
+      };
+    },
   },
   {
     name: 'im_list_chats',
@@ -163,7 +168,7 @@ async function define(
   );
   const chats = found.flat().join('、');
   const hints: Record<string, string> = {
-    im_read_recent_messages: `机器人在会话中生成的文件位于：${folders.join('、')}。`,
+    im_read_recent_messages: `conversations 是机器人与用户的对话，含机器人的回复，重启后仍在。机器人在会话中生成的文件位于：${folders.join('、')}。`,
     im_send_message: chats && `发给用户本人时，chat_id 为：${chats}。`,
   };
   return {

@@ -185,7 +185,7 @@ test('the main chat reads and writes the bots’ chats', async () => {
   await say(desktop.shell, 'Ask about lunch');
   await desktop.shell.getByRole('log').getByText('Both are asked.').waitFor();
   expect(JSON.stringify(model.requests.at(-1)?.body.messages)).toMatch(
-    /Sent while logged out.*oc_team/,
+    /Sent while logged out.*User: .*Sent while logged out.*Bot: Back\..*oc_team/,
   );
   // Also to the user's own phone, if others can have had a say in it.
   expect([wechat.shown().at(-1), feishu.shown('oc_lunch')]).toEqual(['Call Eve', ['Lunch?']]);
