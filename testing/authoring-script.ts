@@ -42,7 +42,6 @@ export const writePage = (content: string): ModelTurn[] => [
   {
     text: '我来写页面。',
     tools: [
-      beginChanges,
       { name: 'Write', input: { file_path: 'journeys.json', content: counterJourneys } },
       { name: 'Write', input: { file_path: 'index.html', content } },
     ],

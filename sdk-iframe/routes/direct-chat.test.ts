@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { builtInProgram } from '@kivostrell/coding-agent/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { editPage, MODEL_KEY, runRequest } from '../../testing/authoring-script.ts';
+import { MODEL_KEY, runRequest } from '../../testing/authoring-script.ts';
 import { collectRunEvents, startAuthoringServer } from '../../testing/authoring-server.ts';
 import { type ModelTurn, startModelServer } from '../../testing/model-server.ts';
 
@@ -37,7 +37,9 @@ test.each([
   ['an outside agent behind the proxy', outside(builtInProgram)],
 ])('%s keeps its process and conversation between turns', async (_, env) => {
   const read: ModelTurn = { tools: [{ name: 'Read', input: { file_path: 'index.html' } }] };
-  const script = [read, ...editPage('old', '<h1>new</h1>'), { text: 'Second' }];
+  const input = { file_path: 'index.html', old_string: 'old', new_string: '<h1>new</h1>' };
+  const edit: ModelTurn = { tools: [{ name: 'Edit', input }] };
+  const script = [read, edit, { text: 'All done.' }, { text: 'Second' }];
   const { server, model, branch, post, turn, abort, spawns, lastRequest } = await setUp(
     script,
     env,
