@@ -39,6 +39,11 @@ export function useFollowEnd(
       wasHidden = log.clientHeight === 0;
     });
     observer.observe(log);
+    // What was added while the page was hidden could not be scrolled to, nor does it change the size.
+    const visibility = new IntersectionObserver(() => {
+      if (isAtEnd()) log.scrollTop = log.scrollHeight;
+    });
+    visibility.observe(log);
 
     // Listeners run before React changes the DOM.
     const unsubscribe = renderer.subscribe(() => {
@@ -47,6 +52,7 @@ export function useFollowEnd(
     return () => {
       listening.abort();
       observer.disconnect();
+      visibility.disconnect();
       unsubscribe();
     };
   }, [renderer]);
