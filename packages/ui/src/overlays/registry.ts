@@ -34,8 +34,35 @@ export const trackCapturingPopup = (element: HTMLElement | null) =>
   track(element, { isModal: false, capturesPointer: true });
 
 /** A `ref` callback that lists its element as a modal overlay while it is mounted. */
-export const trackModal = (element: HTMLElement | null) =>
-  track(element, { isModal: true, capturesPointer: true });
+export const trackModal = (element: HTMLElement | null) => {
+  const untrack = track(element, { isModal: true, capturesPointer: true });
+  const stopKeeping = element && keepFocusIn(element);
+  return () => {
+    stopKeeping?.();
+    untrack?.();
+  };
+};
+
+/** The page in a frame behind the dialog doesn't know of it, and may focus a field of its own. */
+function keepFocusIn(dialog: HTMLElement): () => void {
+  let field: HTMLElement = dialog;
+  const noteField = ({ target }: FocusEvent) => {
+    field = target as HTMLElement;
+  };
+  const takeBack = () => {
+    const taker = document.activeElement;
+    const isOnTop = overlays.findLast(({ isModal }) => isModal)?.element === dialog;
+    const isBehind = taker?.matches('iframe') && !dialog.contains(taker);
+    if (isBehind && isOnTop && dialog.matches('[data-open]')) field.focus();
+  };
+  const noteBlur = () => setTimeout(takeBack);
+  dialog.addEventListener('focusin', noteField);
+  addEventListener('blur', noteBlur);
+  return () => {
+    dialog.removeEventListener('focusin', noteField);
+    removeEventListener('blur', noteBlur);
+  };
+}
 
 function track(
   element: HTMLElement | null,
