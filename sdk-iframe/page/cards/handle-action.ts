@@ -23,6 +23,8 @@ export function handleCardAction(action: CardAction): void {
       if (!getState().pendingCreate) answerByOption(action);
       else if (action.prompt === CONFIRM_CREATE) startConfirmedCreate();
       else if (action.prompt === WAIT_CREATE) waitForSupplement();
+      // The card has gone, and the focus with it.
+      focusComposer();
       break;
     case 'ask_focus_input':
       focusComposer();
@@ -32,6 +34,7 @@ export function handleCardAction(action: CardAction): void {
     case 'plan_regenerate':
     case 'plan_reject':
       handlePlanAction(action);
+      focusComposer();
       break;
     case 'pending_insert':
     case 'pending_delete':

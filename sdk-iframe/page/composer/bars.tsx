@@ -4,7 +4,7 @@ import { Folder, MousePointerClick } from 'lucide-react';
 import { dismissSelection, selectedElementLabel } from '../prompt/selection.ts';
 import { usePageState } from '../state.ts';
 import { t } from '../texts/catalog.ts';
-import { unstage } from './input.ts';
+import { focusComposer, unstage } from './input.ts';
 
 export function SelectionBar() {
   const selection = usePageState((state) => state.selection);
@@ -20,7 +20,15 @@ export function SelectionBar() {
       <span id="selectedElementsText" className="min-w-0 flex-1 truncate">
         {count === 1 ? t('chat.selectedOne', { label }) : t('chat.selectedMany', { label, count })}
       </span>
-      <Button id="selectedElementsClear" tone="quiet" size="sm" onClick={dismissSelection}>
+      <Button
+        id="selectedElementsClear"
+        tone="quiet"
+        size="sm"
+        onClick={() => {
+          dismissSelection();
+          focusComposer();
+        }}
+      >
         {t('cards.cancel')}
       </Button>
     </div>

@@ -4,6 +4,7 @@ import { type ReactNode, useId } from 'react';
 import { sendActionResponse } from '../../../bridge/action-response.ts';
 import { useT } from '../../../store/translate.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
+import { focusComposer } from '../composer/focus.ts';
 import { listOf, type PlanData } from './gate-data.ts';
 import { useIsOpen } from './use-gate.ts';
 
@@ -49,6 +50,7 @@ export function Plan({ plan, messageId }: { plan: PlanData; messageId: string })
   const decide = ({ decision, done }: (typeof choices)[number]) => {
     useUIStore.getState().markGateResponded(messageId, t(done));
     sendActionResponse({ planId, decision }, { appId, agentId });
+    focusComposer();
   };
   return (
     <PlanText plan={plan}>
