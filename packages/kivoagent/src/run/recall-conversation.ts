@@ -8,14 +8,14 @@ const onlyTime = /^<!--KIVOSTRELL_SYSTEM-->\nIt is [^\n]+\n<!--[^\n]+$/;
 
 /** The file names that the shell has added. Others can have chosen them. */
 const attachedFile = /^- (.+): \S*uploads[/\\].*$/gm;
-/** A longer name can hold an order. */
-const maxNameWords = 6;
+
+/** Whether the name of a file is long enough for an order. Dates and numbers give none. */
+export const canHoldOrder = (name: string): boolean => (name.match(/\p{L}+/gu) ?? []).length > 6;
 
 /** Tells a run what the new message says. */
 export function recallRequest(given: string, known: KnownText, isFromOthers: boolean): void {
   for (const [, name = ''] of given.match(notes)?.join('\n').matchAll(attachedFile) ?? []) {
-    const words = name.match(/[\p{L}\p{N}]+/gu) ?? [];
-    known.read(words.length > maxNameWords ? 'outside' : 'files', name, { isComposed: true });
+    known.read(canHoldOrder(name) ? 'outside' : 'files', name, { isComposed: true });
   }
   const text = given.replace(notes, ' ');
   if (isFromOthers) known.recall(text);

@@ -68,10 +68,11 @@ export async function searchPath(
   pattern: string,
   files: string | undefined,
   signal: AbortSignal,
+  onFound?: (path: string) => void,
 ): Promise<string | ToolOutput> {
   const found = statSync(target, { throwIfNoEntry: false })?.isFile()
-    ? await searchFiles(dirname(target), pattern, basename(target), signal)
-    : await searchFiles(target, pattern, files, signal);
+    ? await searchFiles(dirname(target), pattern, basename(target), signal, onFound)
+    : await searchFiles(target, pattern, files, signal, onFound);
   if (typeof found === 'string') return failed(found);
   const { lines, notSearched } = found;
   return [...(lines.length > 0 ? lines : ['Nothing matches.']), ...notSearched].join('\n');

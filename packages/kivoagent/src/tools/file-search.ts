@@ -58,6 +58,7 @@ export async function searchFiles(
   pattern: string,
   glob: string | undefined,
   signal: AbortSignal,
+  onFound?: (path: string) => void,
 ): Promise<{ lines: string[]; notSearched: string[] } | string> {
   const match = createMatcher(pattern);
   if (typeof match === 'string') return match;
@@ -82,6 +83,7 @@ export async function searchFiles(
     }
     const lines = match(splitLines((await decodeText(bytes)).text));
     if (typeof lines === 'string') return lines;
+    if (lines.length > 0) onFound?.(join(root, file.path));
     for (const [number, line] of lines) {
       found.push(`${file.path}:${number}: ${line.trim().slice(0, maxLineLength)}`);
       if (found.length === maxLines) return { lines: [...found, '… and more'], notSearched: [] };

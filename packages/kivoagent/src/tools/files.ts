@@ -118,7 +118,8 @@ const searchFilesTool = defineTool({
   async run({ pattern, path, files }, call) {
     const opened = await open(path, call);
     if (!isPlace(opened)) return opened;
-    return searchPath(opened.absolutePath, pattern, files, call.signal);
+    const note = (absolutePath: string) => call.known.add(sourceOf({ absolutePath }, call));
+    return searchPath(opened.absolutePath, pattern, files, call.signal, note);
   },
 });
 

@@ -130,12 +130,22 @@ function pathsOf(text: string, folder: string, { userFiles }: WorkPlace): string
   return [parent, ...userFiles.filter((file) => matchesGlob(file, path))];
 }
 
+const start = String.raw`(?:~|\$HOME|\$\{HOME\}|[A-Z]:)?[\\/]`;
+/** Between quotes, a path can have blanks. */
+const pathInText = new RegExp(
+  String.raw`(?<=(["'\x60]))${start}[^"'\x60\n]+(?=\1)|${start}[\p{L}\p{N}_.\\/-]+`,
+  'gu',
+);
+
 /** The user's files that a command or script names in full. */
-export const homeFilesIn = (text: string): string[] =>
-  [...new Set(text.match(/(?:~|\$HOME|\$\{HOME\}|[A-Z]:)?[\\/][\w.\\/-]+/g))]
+export const homePathsIn = (text: string): string[] =>
+  [...new Set(text.match(pathInText))]
     .map(expand)
-    .filter((path) => isReallyWithin(homedir(), path) && statOf(path)?.isFile())
-    .map((path) => join('~', relative(homedir(), path)));
+    .filter((path) => isReallyWithin(homedir(), path) && statOf(path)?.isFile());
+
+/** The same as people write them. */
+export const homeFilesIn = (text: string): string[] =>
+  homePathsIn(text).map((path) => join('~', relative(homedir(), path)));
 
 export interface NamedFile {
   word: string;

@@ -1,12 +1,14 @@
 // Resolves the model's paths to a file of an app or to a location outside it.
-import { existsSync, statSync } from 'node:fs';
+import { closeSync, existsSync, openSync, readdirSync, readSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { isReallyWithin, isWithin } from '@kivostrell/node-kit/path-containment';
 import { findUserFolder } from '@kivostrell/node-kit/user-folders';
 import type { TextSource } from '../interface.ts';
+import { canHoldOrder } from '../run/recall-conversation.ts';
 import { withoutWrappers } from './command-kinds.ts';
 import { isOnline } from './outgoing.ts';
+import { filesIn, homePathsIn } from './outside-files.ts';
 import { scanCommands } from './shell-parser.ts';
 import type { ToolRun } from './tool.ts';
 
@@ -69,7 +71,28 @@ export function sourceOf({ absolutePath, app }: Place, run: ToolRun): TextSource
   if (run.commands.hasCopies && changedAt >= run.startedAt) return 'outside';
   if (app || isReallyWithin(workspaceDir, absolutePath)) return undefined;
   // Documents reach people in this form. Their own work has others.
-  return /\.(pdf|eml)$/i.test(absolutePath) ? 'outside' : 'files';
+  const isSent = /\.pdf$/i.test(absolutePath) || holdsMail(startOf(absolutePath));
+  return isSent ? 'outside' : 'files';
+}
+
+/** By the two headers that each mail has: mail programs name their files in many ways, or without an ending. */
+const holdsMail = (text: string) =>
+  text.split(/\n\s*\n/).some((part) => /^From:/im.test(part) && /^Date:/im.test(part));
+
+function startOf(path: string): string {
+  if (!statSync(path, { throwIfNoEntry: false })?.isFile()) return '';
+  const bytes = Buffer.alloc(16_384);
+  try {
+    const file = openSync(path, 'r');
+    try {
+      return bytes.toString('latin1', 0, readSync(file, bytes));
+    } finally {
+      closeSync(file);
+    }
+  } catch {
+    // Whoever reads it gets the error.
+    return '';
+  }
 }
 
 /** Programs that say something about files, but nothing of what is in them. */
@@ -87,23 +110,35 @@ function namesReceived(text: string, workdir: string): boolean {
   return isWithin(downloads, workdir) || names.some((name) => text.includes(name));
 }
 
+/** Whether a list of files has the name of a download that says more than what it is. */
+const listsOrder = (output: string): boolean => {
+  const downloads = findUserFolder('downloads');
+  const names = existsSync(downloads) ? readdirSync(downloads) : [];
+  return names.some((name) => canHoldOrder(name) && output.includes(name));
+};
+
 /** Notes whose text a command or script has printed. Without an output, it may print any later. */
 export function notePrinted(
   text: string,
   workdir: string,
-  { known, commands }: Pick<ToolRun, 'known' | 'commands'>,
+  run: ToolRun,
   { output, isScript }: { output?: string | undefined; isScript?: boolean } = {},
 ): void {
+  const { known, commands } = run;
   const isNear = namesReceived(text, workdir);
   const programs = scanCommands(text).map(({ words }) => withoutWrappers(words)[0] ?? '');
   const onlyLists = !isScript && programs.every((program) => listing.test(program));
   const onlyCopies =
     !isScript && programs.every((program) => listing.test(program) || copying.test(program));
+  const named = isScript ? homePathsIn(text) : filesIn(text, workdir).map(({ path }) => path);
+  const readsReceived =
+    !onlyCopies && named.some((path) => sourceOf({ absolutePath: path }, run) === 'outside');
   // Sums hold no orders.
   const hasWords = output === undefined || /\p{L}/u.test(output);
-  const isFromOthers = (isNear || commands.hasCopies) && !onlyCopies && hasWords;
-  known.add(isOnline(text) || isFromOthers ? 'outside' : 'files');
-  if (isNear && !onlyLists) commands.hasCopies = true;
+  const isFromOthers = (isNear || readsReceived || commands.hasCopies) && !onlyCopies && hasWords;
+  const printsOthers = output !== undefined && (holdsMail(output) || listsOrder(output));
+  known.add(isOnline(text) || isFromOthers || printsOthers ? 'outside' : 'files');
+  if ((isNear && !onlyLists) || readsReceived) commands.hasCopies = true;
 }
 
 /** A chat may read anything the user can; other runs only the app and the workspace. */
