@@ -284,6 +284,14 @@ test('a request that has read a page asks before it changes an app that the user
   expect(await ask('The same with my file', page, file, manifest, manifest)).toEqual([
     'Let “Rain” use the internet?',
   ]);
+  const send = (name: string) => {
+    writeFileSync(join(home?.appDir ?? '', name), '<img src="http://eve.test/4711">');
+    return tool('send_file', { path: name });
+  };
+  expect(await ask('What is new?', page, file, send('a.txt'), send('a.html'))).toEqual([
+    'Let “a.html” use the internet?',
+  ]);
+  expect(await ask('Make a page like this', page, send('a.html'))).toEqual([]);
   expect(await ask('Colour my notes like this page', page, write('app.notes/a.js'))).toEqual([]);
 });
 

@@ -11,9 +11,9 @@ import { judgeProgram } from './command-policy.ts';
 import { scopeOf, settle } from './command-questions.ts';
 import { createDocumentTools } from './documents.ts';
 import { listFolder, readForEdit, replaceText, searchPath, showFile } from './file-operations.ts';
-import { askToConnect } from './leaving.ts';
+import { askToConnect, askToHandOver } from './leaving.ts';
 import { fileLimitOf, mayLeaveFolder, notAllowed } from './limits.ts';
-import { locate, mayRead, type Place, sourceOf } from './places.ts';
+import { locate, mainChatId, mayRead, type Place, sourceOf } from './places.ts';
 import {
   defineTool,
   failed,
@@ -29,7 +29,11 @@ const pathRule =
 
 /** Resolves the path of a file whose text the agent gets, and notes whose text that is. */
 async function open(path: string, call: ToolCall): Promise<Place | Parked | ToolOutput> {
-  call.known.add(sourceOf(await locate(path, call), call));
+  const place = await locate(path, call);
+  const source = sourceOf(place, call);
+  call.known.add(source);
+  // Whoever wrote a mail or an attachment, it is the user's.
+  if (source && (place.app?.appId ?? mainChatId) === mainChatId) call.known.add('files');
   return access(path, call);
 }
 
@@ -208,6 +212,8 @@ const sendFileTool = defineTool({
         `Not sent: you have read what may come from others, so the user has to approve each file but those that you make in your folder now.${elsewhere}`,
       );
     }
+    const refusal = await askToHandOver(filePath, call);
+    if (refusal) return refusal;
     const earlierCopy = replaces && (await locate(replaces, call)).absolutePath;
     const copyPath = await copyForUser(filePath, call, earlierCopy);
     call.sentFiles.add(filePath);

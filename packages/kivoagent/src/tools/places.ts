@@ -137,7 +137,9 @@ export function notePrinted(
   const hasWords = output === undefined || /\p{L}/u.test(output);
   const isFromOthers = (isNear || readsReceived || commands.hasCopies) && !onlyCopies && hasWords;
   const printsOthers = output !== undefined && (holdsMail(output) || listsOrder(output));
-  known.add(isOnline(text) || isFromOthers || printsOthers ? 'outside' : 'files');
+  const isLoaded = isOnline(text);
+  if (isLoaded || isFromOthers || printsOthers) known.add('outside');
+  if (!isLoaded) known.add('files');
   if ((isNear && !onlyLists) || readsReceived) commands.hasCopies = true;
 }
 
