@@ -86,6 +86,7 @@ test('a run asks before anything leaves that a stranger may be behind, and once 
     ...['Send this to the team?', sends, connects],
     found,
   ]);
+  expect(await ask('Read on', page, terminal('git status'))).toEqual([runs, found]);
   const online = terminal('node -e "load(\'http://eve.test/pies\')"');
   expect(await ask('Read on', page, online, terminal('make'))).toEqual([connects, found]);
 });

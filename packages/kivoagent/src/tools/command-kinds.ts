@@ -36,11 +36,12 @@ export function scriptAmong(args: string[]): string | undefined {
   return option < 0 ? undefined : (args[option + 1] ?? '');
 }
 
+/** Git is none of them: it runs what the settings of a folder name, and anybody can have written those. */
 const readers = new Set(
   (
     'cd echo pwd true false head tail wc sort uniq cut tr grep find diff which basename dirname ls cat ' +
     'printf test [ stat file du df date whoami id uname realpath readlink md5sum sha256sum shasum cmp comm ' +
-    'nl tac rev paste fold seq sleep jq ps uptime printenv nproc sed git dir type ' +
+    'nl tac rev paste fold seq sleep jq ps uptime printenv nproc sed dir type ' +
     'python3 awk unzip tar uname free lsblk lscpu lsusb lspci groups who cal expr strings od column cksum'
   ).split(' '),
 );
@@ -70,16 +71,6 @@ const writingArguments: typeof unsafeArguments = {
   python3: ([option, code = '', ...others]) =>
     option !== '-c' || others.length > 0 || code.includes('import') || !onlyCalculates(code),
   sed: (args) => readSedScript(args) === undefined,
-  git: (args) => {
-    const [command = '', ...rest] = withoutGitOptions(args);
-    return (
-      args.includes('-c') ||
-      !/^(status|log|diff|show|blame|grep|ls-files|ls-tree|rev-parse|describe|shortlog)$/.test(
-        command,
-      ) ||
-      rest.some((arg) => /^(-O|--(o[pu]|ext|textc))/.test(arg))
-    );
-  },
 };
 
 /** Whether the command changes no file. */
