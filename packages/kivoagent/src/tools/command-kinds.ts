@@ -65,7 +65,13 @@ const writingArguments: typeof unsafeArguments = {
   // Only scripts that neither start programs nor name files, and the listing of archives.
   awk: (args) => args.some((arg) => /system|getline|[>|@]|^-[^Fv]|^--/.test(arg)),
   unzip: ([option = '', ...files]) => !/^-[lvZ]$/.test(option) || files.some(isOption),
-  tar: ([option = '', ...files]) => !/^-?t[vzjJa]*f$/.test(option) || files.some(isOption),
+  // The archive can be on another computer.
+  tar: ([option = '', ...files]) =>
+    !/^-?t[vzjJa]*f$/.test(option) || files.some((file) => isOption(file) || file.includes(':')),
+  // In the name of a variable, bash runs the commands that stand in brackets.
+  test: (args) => args.some((arg) => arg.includes('[')),
+  '[': (args) => args.some((arg) => arg.includes('[')),
+  printf: ([format = '']) => isOption(format),
   file: (args) => args.some((arg) => /^(-\w*C|--c)/.test(arg)),
   // It would import modules from the folder that it runs in.
   python3: ([option, code = '', ...others]) =>

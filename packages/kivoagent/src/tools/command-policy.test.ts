@@ -103,6 +103,10 @@ test('after a refusal, only what reads runs unasked', () => {
       'echo "$(cat a)"',
       'cat a > b',
       'sed -i s/a/b/ a',
+      'git status',
+      "test -v 'a[$(node a.js)]'",
+      "printf -v 'a[$(node a.js)]' b",
+      'tar -tf a.test:b',
     ];
     expect(others.filter((line) => verdictOf(line, scope) !== 'ask')).toEqual([]);
     expect(judgeProgram(['mv', 'a', 'b'], scope).kind).toBe('ask');
