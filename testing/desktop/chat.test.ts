@@ -70,6 +70,10 @@ test('the agent may do one thing and not another', async () => {
   const isAllowFocused = () =>
     shell.getByRole('radio', { name: 'Allow' }).evaluate((one) => one === document.activeElement);
   await expect.poll(() => shell.keyboard.press('F6').then(isAllowFocused)).toBe(true);
+  for (const [name, number] of Object.entries({ Deny: '2', Allow: '1' })) {
+    await shell.keyboard.press(number);
+    await shell.getByRole('radio', { name, checked: true }).waitFor();
+  }
   await shell.keyboard.press('ArrowDown');
   await shell.keyboard.press('Enter');
   await see('Then I leave it at that.');

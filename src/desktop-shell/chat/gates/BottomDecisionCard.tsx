@@ -47,7 +47,9 @@ function Decision({ gate }: { gate: ActiveGateData }) {
   });
   const isDanger = options[selected]?.variant === 'danger';
   const handleKeyDown = (event: KeyboardEvent<HTMLFormElement>) => {
-    if (event.key !== 'Escape' || isComposing(event.nativeEvent)) return;
+    if (isComposing(event.nativeEvent)) return;
+    chooseByNumber(event);
+    if (event.key !== 'Escape') return;
     // Escape only dismisses gates that have a cancel option.
     const cancel = options.find(({ id }) => id === 'cancel');
     answer(cancel, `✓ ${cancel?.label}`);
@@ -175,6 +177,15 @@ function Option(props: {
 function focusSelectedOption({ target, currentTarget }: FocusEvent<HTMLFormElement>): void {
   if (target !== currentTarget) return;
   currentTarget.querySelector<HTMLInputElement>('input:checked')?.focus();
+}
+
+/** The options show their numbers: who types 2 and presses Enter must not send the first. */
+function chooseByNumber({ key, target, currentTarget }: KeyboardEvent<HTMLFormElement>): void {
+  if (target instanceof HTMLInputElement && target.type !== 'radio') return;
+  if (!/^[1-9]$/.test(key)) return;
+  const option = currentTarget.querySelectorAll<HTMLInputElement>('input[type=radio]')[+key - 1];
+  option?.focus();
+  option?.click();
 }
 
 /** Seconds until the gate answers itself, 0 without a countdown. */
