@@ -192,6 +192,19 @@ test('a message that a restart caught before its run had begun can be sent again
   expect(useChatStore.getState().getMessages(main)[0]).toMatchObject({ awaitsModel: true });
 });
 
+test('a question is closed if its run ended with the program', async () => {
+  await sendMessage('Clean up', main);
+  const atEnd = runs.snapshot();
+  emit(requests[0], ended(''));
+  await vi.waitFor(() => expect(runs.current).toBeNull());
+  const rejoin = vi.spyOn(desktopAPI() as DesktopApi, 'kivoagentRejoinRun');
+  onTestFinished(() => rejoin.mockRestore());
+  rejoin.mockRejectedValueOnce(new Error('RUN_GONE: it ended with the program'));
+  useUIStore.getState().askInTurn({ id: 'c1', type: 'confirm', title: 'Run it?', options: [] });
+  await runs.restore(atEnd);
+  expect(useUIStore.getState().activeGate?.title).toBe('The task was interrupted. Continue?');
+});
+
 test('a run whose connection broke is replayed from its start, and shown once', async () => {
   await sendMessage('Hi', main);
   emit(requests[0], { type: 'delta', text: 'Hel' });

@@ -300,6 +300,9 @@ export class RunDispatcher {
   /** The run ended with the previous process. Its partial answer is in the engine's transcript. */
   private async finishLostRun(run: CurrentRun): Promise<void> {
     const { runId, appId, agentId, source, orderedIn } = run;
+    // Nothing waits for the answer to its question any more.
+    set({ activeGateId: null, activeGateAgentId: null });
+    closeGatesOfRun();
     await startEngine();
     if (this.isAbandoned(runId)) return;
     renderFinalText(agentId, await readLastAnswer(appId, agentId).catch(() => ''));

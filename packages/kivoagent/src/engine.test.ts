@@ -779,6 +779,20 @@ test('a risky command never runs without approval', async () => {
   expect(execute).toHaveBeenCalledTimes(1);
 });
 
+test('a question that a stop has closed does not count as refused', async () => {
+  const remove = { tools: [{ name: 'terminal', input: { command: 'rm -r build', cwd: '/' } }] };
+  const terminalProvider = { execute: vi.fn() } as unknown as TerminalProvider;
+  const { start, say, server } = await open([remove, { text: 'Done' }], { terminalProvider });
+  const stop = new AbortController();
+  for await (const { type } of start('Clean up', { signal: stop.signal })) {
+    if (type === 'confirm_request') stop.abort('user');
+  }
+  await say('Go on');
+  const results = JSON.stringify(server.requests.at(-1)?.body.messages);
+  expect(results).toContain('"content":"The run was stopped."');
+  expect(results).not.toContain('did not allow');
+});
+
 test('after a refused command the agent asks before any other that does more than read', async () => {
   const ran: string[] = [];
   const execute = async (command: string) => {

@@ -38,7 +38,7 @@ import { interruptionOf, noteFor, recall } from './run/note.ts';
 import { parseActionResponse } from './run/open-calls.ts';
 import { recallAnswers, recallMessages, recallRequest } from './run/recall-conversation.ts';
 import { defaultLimits, RunLoop } from './run/run-loop.ts';
-import type { CallStart } from './run/tool-calls.ts';
+import { type CallStart, stoppedText } from './run/tool-calls.ts';
 import type { Message } from './sessions/session-log.ts';
 import { SessionStore } from './sessions/session-store.ts';
 import { SyntheticTurns } from './sessions/synthetic-turns.ts';
@@ -240,9 +240,12 @@ class Engine implements KivoAgentEngine {
 
   #createCall(run: ToolRun, { toolCallId, name, grant, enter }: CallStart): ToolCall {
     const { request, signal, emit } = run;
-    const waitForUser: ToolCall['waitForUser'] = (ask) => {
+    const waitForUser: ToolCall['waitForUser'] = async (ask) => {
       enter('awaiting-confirmation');
-      return ask().finally(() => enter('executing'));
+      const answer = await ask().finally(() => enter('executing'));
+      // A question that ends with the run has not been answered with no.
+      if (signal.aborted) throw new Error(stoppedText);
+      return answer;
     };
     let isConfirmed = false;
     return {
@@ -532,7 +535,7 @@ class Engine implements KivoAgentEngine {
       if (event.reason === 'completed') return event.finalText;
       hasBegun = event.stats.outputTokens > 0 || event.stats.toolCalls > 0;
     }
-    if (!failure) throw new Error('The run was stopped.');
+    if (!failure) throw new Error(stoppedText);
     // What the model has begun may have had effects, which must not happen twice.
     const isTransient = failure.recoverable && !hasBegun;
     throw new ModelError(failure.code, failure.error, { isTransient });

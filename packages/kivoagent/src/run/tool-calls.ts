@@ -110,7 +110,7 @@ async function settle<Call extends BaseCall>(tool: EngineTool<Call>, input: unkn
   return failed(`${stoppedText} Until then:\n${reply.content}`);
 }
 
-const stoppedText = 'The run was stopped.';
+export const stoppedText = 'The run was stopped.';
 const programGraceMs = 1_000;
 
 const whenStopped = (signal: AbortSignal, graceMs = 0) =>
