@@ -102,7 +102,7 @@ async function openPage(fields: Partial<PageInitConfig> = {}) {
     location: { search: '' },
     document: {
       documentElement: { dataset: {} },
-      getElementById: () => ({ isConnected: true, focus() {} }),
+      getElementById: () => ({ isConnected: true, focus() {}, setSelectionRange() {} }),
     },
     requestAnimationFrame: () => 0,
     cancelAnimationFrame() {},
@@ -238,6 +238,11 @@ test('a creation starts by itself with its attachments, and is owed until a late
   page.post({ type: 'send', prompt: '做一个记账应用', localPaths: ['/sketch.png'] });
   await pass(59_000);
   expect(page.items()).toEqual(['做一个记账应用', 'ask']);
+  // The user is still writing what is missing.
+  page.post({ type: 'prefill', prompt: '还要' });
+  await pass(30_000);
+  expect(page.server.starts).toEqual([]);
+  page.post({ type: 'prefill', prompt: '' });
   await pass(1200);
   expect(page.server.starts).toMatchObject([{ localPaths: ['/sketch.png'] }]);
   expect(page.items()[1]).toMatch(/^模型理解暂时没有返回.*你想创建 做一个记账应用$/);

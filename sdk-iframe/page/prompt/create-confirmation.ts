@@ -3,6 +3,7 @@ import {
   foldWhitespace,
   stripUserChoiceWaitWrapper,
 } from '../../../contracts/authoring/request-text.ts';
+import { hasComposerInput } from '../composer/input.ts';
 import { addChatReply, addNotice, cardsOf, replaceItem } from '../items.ts';
 import { owedMessages, settleMessages } from '../owed-messages.ts';
 import { inTurn, submitJob } from '../run/driver.ts';
@@ -26,6 +27,7 @@ export const WAIT_CREATE = '__QV_WAIT_CREATE__';
 const cardKey = 'create-confirm';
 const understandingSource = 'requirement_understanding';
 const countdownMs = 60_000;
+const tickMs = 1000;
 
 let ticker: ReturnType<typeof setInterval> | undefined;
 
@@ -99,16 +101,18 @@ export function dropStaleConfirmation(): void {
 }
 
 function startCountdown(understanding: string): void {
-  const deadlineAt = Date.now() + countdownMs;
+  let deadlineAt = Date.now() + countdownMs;
   const payload = () => buildCard(understanding, Math.ceil((deadlineAt - Date.now()) / 1000));
   transcript.addCard('ask', payload(), { source: 'client_decision', cardKey });
   markChanged();
   ticker = setInterval(() => {
+    // The card asks for corrections in that box, so it waits for what the user is writing.
+    if (hasComposerInput(getState())) deadlineAt += tickMs;
     if (Date.now() >= deadlineAt) startConfirmedCreate();
     const card = findCard();
     if (card) card.payload = payload();
     markChanged();
-  }, 1000);
+  }, tickMs);
 }
 
 function stopCountdown(): void {
