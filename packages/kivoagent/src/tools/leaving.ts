@@ -5,6 +5,7 @@ import { basename } from 'node:path';
 import { isBinary } from '@kivostrell/node-kit/decode-text';
 import type { OutgoingMessage } from '../interface.ts';
 import { readable } from '../run/known-text.ts';
+import { hostsIn } from './outgoing.ts';
 import { mainChatId } from './places.ts';
 import {
   type EngineTool,
@@ -77,9 +78,11 @@ export async function askToBrowse(
   const answer = script && (await browser?.readByScript?.(script).catch(() => undefined));
   if (answer) return { content: shorten(answer) };
   const data = dataIn(text);
+  // It goes to the open page, or to where the script says.
+  const receiverName = [...new Set([...hostsIn(text), receiver])].join(', ');
   const byScript = inLocale(call.request, 'By this script:', '通过以下脚本：');
   const description = `${data.join('\n')}\n\n${byScript}\n${text}`;
-  return askToSend({ receiver, receiverName: receiver, text }, call, description);
+  return askToSend({ receiver, receiverName, text }, call, description);
 }
 
 /** How a script fills a form or posts something, and the texts that only name elements and events. */

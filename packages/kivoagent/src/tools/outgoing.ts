@@ -45,7 +45,8 @@ export function receiversOf(
 export const isOnline = (line: string): boolean =>
   hostsIn(line).length > 0 || scanCommands(line).some(({ words }) => isSender(words));
 
-const hostsIn = (text: string): string[] =>
+/** The computers that a text names by their addresses. */
+export const hostsIn = (text: string): string[] =>
   [...text.matchAll(address)]
     // What stands before an @ is a name for the login there, and can look like another host.
     .map(([, ...groups]) => (groups.find(Boolean) ?? '').replace(/^.*@/, ''))
