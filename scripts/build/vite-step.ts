@@ -15,12 +15,14 @@ const sharedSources = [
 export function viteStep(name: string, configFile: string, sources: string[]): BuildStep {
   return {
     name,
-    sources: [configFile, ...sources, ...sharedSources],
+    sources: ['scripts/build/vite-step.ts', configFile, ...sources, ...sharedSources],
     // In a child process: `npm start` goes on to run the desktop in this one.
     build: async (outDir) => {
       const options = ['--config', configFile, '--outDir', resolve(outDir), '--logLevel', 'warn'];
       const vite = ['node_modules/vite/bin/vite.js', 'build', ...options];
-      const { status } = spawnSync(process.execPath, vite, { stdio: 'inherit' });
+      // Else a NODE_ENV of the user's shell or of a test puts React's slow development build in.
+      const env = { ...process.env, NODE_ENV: 'production' };
+      const { status } = spawnSync(process.execPath, vite, { stdio: 'inherit', env });
       if (status !== 0) throw new Error(`Vite could not build ${name}.`);
     },
   };
