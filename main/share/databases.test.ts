@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { ShareAudit, VisitorStorage } from './databases.ts';
+import { invokeMethod } from './rpc/methods.ts';
 
 test('visitors can fill only their part of the disk, and remove what they saved', async () => {
   await useTemporaryUserData();
@@ -33,6 +34,32 @@ test('a visitor cannot halt the desktop with a list of endless keys', async () =
   expect(storage.list('app', 'b')).toHaveLength(1);
   storage.remove('app', `c${'x'.repeat(500_000)}`);
   expect(storage.list('app', '')).toHaveLength(2);
+  storage.close('app');
+});
+
+test('what a whole class loads after every change costs less than to read it once', async () => {
+  await useTemporaryUserData();
+  const storage = new VisitorStorage();
+  const entries = Array.from({ length: 3000 }, (_, id) => ({
+    id,
+    name: 'Zoë 🌋',
+    answer: 'Magma',
+  }));
+  storage.setState('app', { entries });
+  storage.close('app');
+  const load = () =>
+    invokeMethod('loadData', { withRevision: true }, { appId: 'app', sessionId: 's', storage });
+  const text = String(load());
+  expect(JSON.parse(text).value).toEqual({ entries });
+  const leastMs = (work: () => void) =>
+    Math.min(
+      ...Array.from({ length: 9 }, () => {
+        const startedAt = performance.now();
+        work();
+        return performance.now() - startedAt;
+      }),
+    );
+  expect(leastMs(load)).toBeLessThan(leastMs(() => JSON.parse(text)));
   storage.close('app');
 });
 

@@ -2,9 +2,10 @@ import { runInNewContext } from 'node:vm';
 import { expect, test } from 'vitest';
 import { generateRuntimeScriptBlock } from '../../../contracts/page-runtime/state-runtime.ts';
 import { isRecord } from '../../../contracts/records.ts';
+import { useTemporaryUserData } from '../../../testing/user-data.ts';
 import { buildAppBridge } from '../../app-bridge/page/script.ts';
 import type { ShareCallError } from '../call-error.ts';
-import type { VisitorStorage } from '../databases.ts';
+import { VisitorStorage } from '../databases.ts';
 import { invokeMethod } from '../rpc/methods.ts';
 import { renderRpcClientScript } from './rpc-client.ts';
 
@@ -82,11 +83,9 @@ test("an app's script finds every member of the desktop's bridge in a visitor's 
 });
 
 test('what a visitor changes as the connection breaks is saved once it is back, and counts once', async () => {
-  const stored = new Map<string, unknown>([['__appState', { votes: 4 }]]);
-  const storage = {
-    get: (_: string, key: string) => structuredClone(stored.get(key) ?? null),
-    set: (_: string, key: string, value: unknown) => stored.set(key, value),
-  } as unknown as VisitorStorage;
+  await useTemporaryUserData();
+  const storage = new VisitorStorage();
+  storage.setState('a', { votes: 4 });
   /**
    * What becomes of the next calls: the connection breaks before or after one, or goes silent
    * without breaking. All others are answered.
@@ -111,7 +110,8 @@ test('what a visitor changes as the connection breaks is saved once it is back, 
       const reply: Record<string, unknown> = { id, error: null };
       try {
         const caller = { appId: 'a', sessionId: 's', storage };
-        if (now !== 'unheard') reply.result = invokeMethod(method, args, caller);
+        const result = now === 'unheard' ? null : invokeMethod(method, args, caller);
+        reply.result = Buffer.isBuffer(result) ? JSON.parse(String(result)) : result;
       } catch (error) {
         reply.error = { code: (error as ShareCallError).code, message: '' };
       }
@@ -128,13 +128,14 @@ test('what a visitor changes as the connection breaks is saved once it is back, 
   for (const [index, loss] of losses.entries()) {
     fates = [...loss];
     await run('mutateState(({ votes }) => ({ votes: votes + 1 }))');
-    expect(stored.get('__appState'), loss.join()).toEqual({ votes: 5 + index });
+    expect(String(storage.getState('a').json), loss.join()).toBe(`{"votes":${5 + index}}`);
   }
   fates = ['unheard'];
   expect(await run('kivostrell.storage.set("draft", "x")')).toEqual({ ok: true });
   expect(await run('kivostrell.storage.get("draft")')).toEqual({ ok: true, value: 'x' });
   const refused = await run(`kivostrell.storage.set("draft", "${tooLarge}")`);
   expect(refused).toMatchObject({ __error: 'DISCONNECTED' });
+  storage.close('a');
 });
 
 test('a page in a background tab asks for the PIN once it is shown, and what it saves as the visitor leaves arrives', async () => {

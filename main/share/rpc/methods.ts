@@ -1,6 +1,6 @@
 // What a visitor's call does once it is admitted.
 import { hash } from 'node:crypto';
-import { APP_STATE_KEY, type ShareMethod } from '../../../contracts/share/rpc.ts';
+import type { ShareMethod } from '../../../contracts/share/rpc.ts';
 import { ShareCallError } from '../call-error.ts';
 import type { VisitorStorage } from '../databases.ts';
 
@@ -9,7 +9,10 @@ const done = { ok: true };
 /** The last save of each app's common state. A visitor who missed the answer sends it again. */
 const lastSaves = new Map<string, string>();
 
-/** The state snapshot is common to all visitors; every other key belongs to one session. */
+/**
+ * The state snapshot is common to all visitors; every other key belongs to one session. A buffer is
+ * a result that is JSON already.
+ */
 export function invokeMethod(
   method: ShareMethod,
   args: Record<string, unknown>,
@@ -23,23 +26,31 @@ export function invokeMethod(
   };
   switch (method) {
     case 'loadData': {
-      const value = storage.get(appId, APP_STATE_KEY);
-      return args.withRevision === true ? { value, revision: revisionOf(value) } : value;
+      const { json, revision } = storage.getState(appId);
+      if (args.withRevision !== true) return json;
+      return Buffer.concat([
+        Buffer.from(`{"revision":${JSON.stringify(revision)},"value":`),
+        json,
+        Buffer.from('}'),
+      ]);
     }
     case 'mutateState': {
       const { value = null, revision } = args;
       if (typeof revision !== 'string') {
-        storage.set(appId, APP_STATE_KEY, value);
+        storage.setState(appId, value);
         return done;
       }
-      const [current, next] = [storage.get(appId, APP_STATE_KEY), value].map(revisionOf);
-      const save = `${sessionId} ${revision} ${next}`;
-      const isRepeated = current === next && lastSaves.get(appId) === save;
-      if (revision !== current && !isRepeated) {
+      const current = storage.getState(appId).revision;
+      const nameOf = (next: string) => `${sessionId} ${revision} ${next}`;
+      if (revision !== current) {
+        const mayBeRepeated = lastSaves.get(appId) === nameOf(current);
+        if (mayBeRepeated && hash('sha1', JSON.stringify(value)) === current) {
+          return { ...done, revision: current };
+        }
         throw new ShareCallError('STALE_STATE', 'another visitor has saved since');
       }
-      storage.set(appId, APP_STATE_KEY, value);
-      lastSaves.set(appId, save);
+      const next = storage.setState(appId, value);
+      lastSaves.set(appId, nameOf(next));
       return { ...done, revision: next };
     }
     case 'storage.get':
@@ -56,5 +67,3 @@ export function invokeMethod(
     }
   }
 }
-
-const revisionOf = (state: unknown) => hash('sha1', JSON.stringify(state ?? null));

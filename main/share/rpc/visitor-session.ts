@@ -166,7 +166,13 @@ export class VisitorSession {
   }
 
   #reply({ id }: RpcRequest, result: unknown, error: RpcResponse['error'] = null): void {
-    this.#stream.write(toLine({ id, result, error }));
+    if (!Buffer.isBuffer(result)) {
+      this.#stream.write(toLine({ id, result, error }));
+      return;
+    }
+    this.#stream.write(`{"id":${quote(id)},"result":`);
+    this.#stream.write(result);
+    this.#stream.write(',"error":null,"share_mode_violation":false}\n');
   }
 
   #close(reason: string): void {
