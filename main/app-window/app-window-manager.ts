@@ -5,6 +5,7 @@ import type { AppWindowState, AppWindowThemeMode } from '../../contracts/ipc/app
 import type { AppWindowTab, AppWindowTabs } from '../app-views/ports.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { getMainWindow } from '../core/main-window.ts';
+import { readMainWindowLocale } from '../core/page-locale.ts';
 import {
   APP_WINDOW_BG,
   APP_WINDOW_LIGHT_BG,
@@ -114,7 +115,8 @@ export class AppWindowManager implements AppWindowTabs {
     window.on('bounds-changed', () => this.#layOut());
     window.on('focus', () => this.focusTab());
     window.once('close', () => this.#releaseWindow());
-    page.loadHtml(buildTabBarPage()).catch((error) => {
+    const loading = readMainWindowLocale().then((locale) => page.loadHtml(buildTabBarPage(locale)));
+    loading.catch((error) => {
       if (this.#window === window) console.error('[AppWindow] the tab bar did not load:', error);
     });
     return window;

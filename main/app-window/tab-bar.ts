@@ -6,6 +6,7 @@ import {
   callSource,
 } from '@kivostrell/desktop-runtime';
 import type { AppWindowAPI, TabState } from '../../contracts/ipc/app-window.ts';
+import type { Locale } from '../../contracts/texts/translator.ts';
 import { THEME_ACCENT } from '../../contracts/theme/colors.ts';
 
 /** Left empty, as a drag handle and as room for the system's window buttons. */
@@ -22,8 +23,9 @@ export function safeAccentColor(color = ''): string {
 
 export const buildTabBarBridge = (): Bridge => ({ source: bridgeSource(exposeTabBarAPI, null) });
 
-export const buildTabBarPage = () => `<!doctype html>
-<html lang="zh">
+/** The window's own dialogs follow the page's language. */
+export const buildTabBarPage = (locale: Locale) => `<!doctype html>
+<html lang="${locale}">
 <head>
 <meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; script-src 'unsafe-inline'">
