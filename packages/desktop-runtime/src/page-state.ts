@@ -8,7 +8,7 @@ type Description = Record<'tag' | 'id' | 'name' | 'label' | 'placeholder', strin
 interface FieldState extends Description {
   /** A field's value, an editor's HTML, whether a box is checked, or a list's selected values. */
   value: FieldValue;
-  /** What it held before the user's first key. */
+  /** What it held before the user's first change. Undefined if only the page has filled it. */
   initial?: FieldValue | undefined;
   /** If the field has the focus. The ends are null where a field has no selection. */
   caret?: [start: number | null, end: number | null] | undefined;
@@ -26,7 +26,10 @@ export interface PageState {
   url: string;
   historyState: unknown;
   sessionStorage: [key: string, value: string][];
-  /** Also those that the user has not touched, so that none takes another one's text. */
+  /**
+   * Also those that the user has not changed, so that none takes another one's text. They are not filled:
+   * a page that saves as one types would store the entry that was open in place of the one it opens with.
+   */
   fields: FieldState[];
   scrolled: ScrollState[];
   /** The page has changed since. Only text comes back, and only where the new page has no other. */
@@ -52,6 +55,8 @@ export interface UserState {
 /** Runs in the page, before the page's own scripts. */
 export function followUserState(): UserState {
   const initialValues = new WeakMap<Element, FieldValue>();
+  /** What the user's last change has led to, also if the page has tidied it up. */
+  const userValues = new WeakMap<Element, string>();
   /** Fields of the previous document that this one doesn't have yet. */
   let missing: FieldState[] = [];
   let continueTyping = (_text: string) => false;
@@ -101,10 +106,17 @@ export function followUserState(): UserState {
 
   const noteChange = (field: HTMLInputElement) => {
     if (!initialValues.has(field)) initialValues.set(field, readValue(field));
+    userValues.delete(field);
+    setTimeout(() => userValues.set(field, `${readValue(field)}`));
   };
+  /** Undefined also once the page has put another entry into the field. */
+  const initialOf = (field: HTMLInputElement, value: FieldValue) =>
+    (userValues.get(field) ?? `${value}`) === `${value}` ? initialValues.get(field) : undefined;
   const noteInput = ({ isTrusted, target }: Event) =>
     isTrusted && noteChange(target as HTMLInputElement);
-  addEventListener('beforeinput', noteInput, { capture: true, passive: true });
+  // Boxes and lists report only the change itself.
+  for (const type of ['beforeinput', 'input', 'change'])
+    addEventListener(type, noteInput, { capture: true, passive: true });
 
   const read = (): PageState => ({
     url: location.href,
@@ -113,7 +125,8 @@ export function followUserState(): UserState {
     sessionStorage: origin === 'null' ? [] : Object.entries(sessionStorage),
     fields: listFields()
       .map((field): FieldState => {
-        const [value, initial] = [readValue(field), initialValues.get(field)];
+        const value = readValue(field);
+        const initial = initialOf(field, value);
         return { ...describe(field), value, initial, caret: caretOf(field) };
       })
       .concat(missing),
@@ -225,14 +238,16 @@ export function followUserState(): UserState {
 
     const fill = (field: HTMLInputElement, { value, initial }: FieldState) => {
       // What the user changes meanwhile wins.
-      if (initialValues.has(field)) return;
+      if (initial === undefined || initialValues.has(field)) return;
       const present = readValue(field);
-      if (initial !== undefined) initialValues.set(field, present);
-      // An app may have stored a part of what was typed.
-      const isOwn = initial !== undefined && `${value}`.startsWith(`${present}`);
-      const isExpected = typeof value === 'string' && (!present || present === initial || isOwn);
-      if (isExpected || !state.isOfOlderPage) setValue(field, value);
+      noteChange(field);
+      const isText = typeof value === 'string';
+      // An app may have stored a part of what was typed. Any other text belongs to another entry.
+      const isExpected = isText && (present === initial || value.startsWith(`${present}`));
+      if (isExpected || (!isText && !state.isOfOlderPage)) setValue(field, value);
     };
+    /** The page may still get the text of the entry that it opens with. */
+    let isDataExpected = true;
     const findFields = (isMatch: typeof isSame) => {
       const free = listFields().filter((field) => !found.has(field));
       const descriptions = free.map(describe);
@@ -241,6 +256,7 @@ export function followUserState(): UserState {
         const [field] = index < 0 ? [] : free.splice(index, 1);
         if (!field) return true;
         descriptions.splice(index, 1);
+        if (isDataExpected && saved.initial !== undefined && readValue(field) === '') return true;
         found.add(field);
         fill(field, saved);
         if (saved === own) ownField = field;
@@ -287,11 +303,13 @@ export function followUserState(): UserState {
 
     const { promise, resolve } = Promise.withResolvers<void>();
     // Apps often render after the load event.
+    const maxAttempts = 50;
     const attempt = (attemptsLeft: number, lastCount?: number) => {
+      isDataExpected = attemptsLeft > maxAttempts - 3;
       findFields(isSame);
       const { length: count } = listFields();
       // While fields are still being added, one could take the text of another.
-      if (count === lastCount && !hasUserLeft) {
+      if (count === lastCount && !hasUserLeft && !isDataExpected) {
         findFields(isAlike);
         // The last one must be the same, under another label.
         if (missing.length === 1 && count === found.size + 1) findFields(isPossible);
@@ -301,7 +319,7 @@ export function followUserState(): UserState {
       if (!own || !missing.includes(own)) resolve();
       if (missing.length + scrolled.length > 0) setTimeout(attempt, 100, attemptsLeft - 1, count);
     };
-    addEventListener('load', () => setTimeout(attempt, 0, 50));
+    addEventListener('load', () => setTimeout(attempt, 0, maxAttempts));
     return promise;
   }
 

@@ -629,8 +629,15 @@ test('a view keeps its state in another window, and outlives that window once re
   await expect.poll(() => page.run("document.querySelector('textarea') !== null")).toBe(true);
   const controls =
     "const [text, box, list, late] = document.querySelectorAll('input, select, textarea')";
-  await page.run(`{ ${controls};
-    text.value = 'typed'; box.checked = true; list.value = 'b'; late.value = 'late';
+  const inField = async (control: string, act: () => Promise<void>) => {
+    await page.run(`{ ${controls}; ${control}.focus() }`);
+    await page.withFocus(act);
+  };
+  await inField('text', () => page.insertText('typed'));
+  await inField('box', () => page.sendInput({ type: 'key', key: 'Space' }));
+  await inField('list', () => page.sendInput({ type: 'key', key: 'ArrowDown' }));
+  await inField('late', () => page.insertText('late'));
+  await page.run(`{
     sessionStorage.note = 'kept'; history.pushState({ step: 2 }, '', '?q#place'); scrollTo(0, 700); }`);
   const read = () =>
     page
@@ -682,6 +689,8 @@ test('text comes back into its field in another version of the page, also withou
   const typed = await read();
   expect(typed.join().match(/x/g)).toHaveLength(7);
 
+  // It is at work at that moment.
+  page.run('{ const end = Date.now() + 4000; while (Date.now() < end); }').catch(() => {});
   const state = (await page.readState()) as PageState;
   html = `<h2>New</h2><div><input></div><input placeholder="Your title"><input value="Untitled">
     <label>Note <textarea>Dear</textarea></label><p contenteditable>Hello</p><input name="phone">
@@ -689,6 +698,36 @@ test('text comes back into its field in another version of the page, also withou
   page.restoreState({ ...state, isOfOlderPage: true });
   await page.load('kivostrell://apps/a/');
   await expect.poll(read).toEqual([...typed.slice(0, 5), '', 'Rome']);
+});
+
+test('a page that opens with another entry gets no text of the one that was open', async () => {
+  const session = desktop.session('entries');
+  const headers = { 'content-type': 'text/html' };
+  // It saves as one types, as long as nothing tells it apart from its own first entry.
+  const html = `<input id="title"><textarea id="text"></textarea><script>
+    stored = { today: ['Walk', 'Long'], sunday: ['Soup', ''] }; day = 'today';
+    open = (id) => { day = id; [title.value, text.value] = stored[id] };
+    oninput = () => { stored[day] = [title.value, text.value] };
+    setTimeout(open, 100, day);
+  </script>`;
+  session.handleScheme('kivostrell', () => new Response(html, { headers }));
+  const view = desktop.createView({ session });
+  views.push(view);
+  window.addView(view);
+  view.setBounds(BOUNDS);
+  const { page } = view;
+  await page.load('kivostrell://apps/diary/');
+  await expect.poll(() => page.run('title.value')).toBe('Walk');
+  await page.run('title.select()');
+  await page.withFocus(() => page.insertText('Walk'));
+  await page.run("open('sunday'); text.focus()");
+  await page.withFocus(() => page.insertText('With Ann'));
+
+  page.restoreState((await page.readState()) as PageState);
+  await page.load('kivostrell://apps/diary/');
+  await expect.poll(() => page.run('title.value')).toBe('Walk');
+  await page.run('new Promise((resolve) => setTimeout(resolve, 1000))');
+  expect(await page.run('stored.today')).toEqual(['Walk', 'Long']);
 });
 
 test('a hidden window loads its page, and opens in the requested state when shown', async () => {
