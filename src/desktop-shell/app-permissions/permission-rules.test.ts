@@ -7,8 +7,9 @@ test("the agent's rows depend on what the manifest declares", () => {
   const cases: [fields: object, rows: string[]][] = [
     [{}, ['app_agent_chat noAgent off', legacy]],
     [{ skill: ' ' }, ['app_agent_chat noAgent off', legacy]],
-    [{ skill: 'Use it' }, ['app_agent_chat noAgent off']],
-    [{ agent: { enabled: true } }, ['app_agent_chat manual on']],
+    [{ skill: 'Use it' }, ['app_agent_chat noAgent off', legacy]],
+    // The user has let the app run programs, and must be able to withdraw that.
+    [{ agent: { enabled: true } }, ['app_agent_chat manual on', legacy]],
   ];
   const stored = ['app_agent_chat', 'kivoagent_invoke'].map(
     (capability) => ({ appId: 'a', capability, granted: true, source: 'stored' }) as const,
@@ -29,7 +30,13 @@ test("the agent's rows depend on what the manifest declares", () => {
       v2_permissions: ['midi', 'camera'],
       ...hiddenAgent,
     }),
-  ).toEqual([{ capability: 'app_agent_chat', defaultGranted: false }, 'storage', 'midi', 'camera']);
+  ).toEqual([
+    { capability: 'app_agent_chat', defaultGranted: false },
+    'kivoagent_invoke',
+    'storage',
+    'midi',
+    'camera',
+  ]);
 });
 
 test('every permission that the tabs of a browser can get has a kind', () => {

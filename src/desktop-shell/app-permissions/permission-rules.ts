@@ -19,18 +19,9 @@ const agentOf = ({ agent }: KivoAppManifest) => (isRecord(agent) ? agent : {});
 const defaultAppAgentChatAllowed = (manifest: KivoAppManifest) =>
   Boolean(agentOf(manifest).enabled) && agentOf(manifest).visible !== false;
 
-/**
- * Every row has a switch, so capabilities whose switch would do nothing are left out. An app with
- * agent declarations of its own has no use for the legacy way to call the AI.
- */
-function isHidden(capability: string, manifest: KivoAppManifest): boolean {
-  if (capability === APP_AGENT_CHAT_PERMISSION) return false;
-  if (!canBeSwitchedOff(capability)) return true;
-  const { skill, agent_ui } = manifest;
-  const hasAgentAuthoringMetadata =
-    agentOf(manifest).enabled || (typeof skill === 'string' && skill.trim()) || agent_ui;
-  return capability === 'kivoagent_invoke' && Boolean(hasAgentAuthoringMetadata);
-}
+/** Every row has a switch, so capabilities whose switch would do nothing are left out. */
+const isShown = (capability: string) =>
+  capability === APP_AGENT_CHAT_PERMISSION || canBeSwitchedOff(capability);
 
 /** An unknown name stands for itself. */
 export const titleOf = (permission: string, locale: Locale): string =>
@@ -42,7 +33,7 @@ export function declaredPermissions(manifest: KivoAppManifest): DeclaredAppPermi
   const capabilities = [...new Set(declaredCapabilities(manifest))];
   return [
     { capability: APP_AGENT_CHAT_PERMISSION, defaultGranted: defaultAppAgentChatAllowed(manifest) },
-    ...capabilities.filter((capability) => !isHidden(capability, manifest)),
+    ...capabilities.filter(isShown),
   ];
 }
 
@@ -51,7 +42,7 @@ export type PermissionRow = ReturnType<typeof permissionRows>[number];
 /** `tier` and `origin` are keys of the drawer's texts. */
 export function permissionRows(entries: readonly AppPermissionEntry[], manifest: KivoAppManifest) {
   return entries
-    .filter(({ capability }) => !isHidden(capability, manifest))
+    .filter(({ capability }) => isShown(capability))
     .map(({ capability, granted, source }) => {
       const isAgentChat = capability === APP_AGENT_CHAT_PERMISSION;
       const lacksAgent = isAgentChat && !agentOf(manifest).enabled;
