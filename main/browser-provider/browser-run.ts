@@ -47,3 +47,5 @@ export function findBrowserRun(runId: string): BrowserRun {
   if (!run) throw new Error('TOOL_ABORTED: the run has ended');
   return run;
 }
+
+export const runEnded = 'TOOL_ABORTED: the run has ended';

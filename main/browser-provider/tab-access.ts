@@ -17,7 +17,7 @@ import {
   invalidateBrowserWebBridgeTab,
   prepareBrowserWebBridgeTabForCapture,
 } from '../browser-host/tab-commands.ts';
-import type { BrowserRun } from './browser-run.ts';
+import { type BrowserRun, runEnded } from './browser-run.ts';
 import { assertAllowedHost } from './guards.ts';
 import { drivePage, type PageDriver, poll } from './page-driver.ts';
 import { sendGateOf } from './send-gate.ts';
@@ -60,7 +60,7 @@ export function requireRunTab(run: BrowserRun): Tab {
 
 /** Undefined while the user looks at another tab, or types in this one. */
 function resolveTarget(run: BrowserRun): Tab | undefined {
-  if (run.signal?.aborted) throw new Error('TOOL_ABORTED: the run has ended');
+  if (run.signal?.aborted) throw new Error(runEnded);
   const tab = requireRunTab(run);
   return tab.isActive && !isUserTyping(run.appId, tab.tabHandle) ? tab : undefined;
 }
