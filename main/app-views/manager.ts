@@ -29,7 +29,7 @@ import { keepThumbnail } from './lifecycle/keep-thumbnail.ts';
 import { AppLoader, type LoadRequest } from './loading/loader.ts';
 import { noteMediaGrant, watchMediaUse } from './media-use.ts';
 import { deliverContextOnLoad } from './page/page-context.ts';
-import { captureConsole, guardNavigation } from './page/page-events.ts';
+import { captureConsole, guardNavigation, offerEditMenu } from './page/page-events.ts';
 import { buildApplyThemeScript } from './page/page-scripts.ts';
 import { noteLoads } from './page/readiness.ts';
 import { isPermitted } from './permissions.ts';
@@ -240,6 +240,7 @@ export class KivoAppViewManager {
     this.surfaces.recordPage(appId, { appRevision: null });
 
     guardNavigation(entry);
+    offerEditMenu(entry);
     captureConsole(entry);
     deliverContextOnLoad(this, entry);
     entry.companions.push(

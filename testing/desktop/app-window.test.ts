@@ -31,6 +31,16 @@ async function expectStateKept(previous: Page): Promise<Page> {
   return page;
 }
 
+test('a right click in an app offers to edit its text', async () => {
+  const input = (await openApp(desktop, notes)).locator('input');
+  await typeInto(input, 'copied');
+  await input.click({ button: 'right' });
+  await desktop.frame.getByText('Select All', { exact: true }).click();
+  const readSelection = 'String(getSelection())';
+  await expect.poll(() => input.page().evaluate(readSelection)).toBe('copied');
+  await input.fill('');
+});
+
 test('apps move into tabs and back with their state, however the tab ends', async () => {
   let page = await openApp(desktop, notes);
   await typeInto(page.locator('input'), 'draft');

@@ -8,6 +8,7 @@ import { getDesktop } from '../../core/desktop.ts';
 import { readMainWindowLocale } from '../../core/page-locale.ts';
 import { appendSandboxRuntimeTrace } from '../../logs/sandbox-trace.ts';
 import { hideTypedPasswords } from '../../logs/typed-passwords.ts';
+import { showEditMenu } from '../../shell-window/edit-menu.ts';
 import { findDialogWindow } from '../dialog-window.ts';
 import type { AppViewEntry } from '../view-entry.ts';
 
@@ -35,6 +36,13 @@ export function guardNavigation({ appId, page }: AppViewEntry): void {
   });
   page.handlePopup(({ url }) => openOutside(appId, url, 'new window'));
   page.on('program-link', ({ url }) => openOutside(appId, url, 'link'));
+}
+
+/** For pages that show no menu of their own. */
+export function offerEditMenu({ page, view }: AppViewEntry): void {
+  page.on('context-menu', (request) => {
+    if (view.window) void showEditMenu(view.window, request).catch(() => {});
+  });
 }
 
 export function captureConsole({ appId, page, wcSafe }: AppViewEntry): void {
