@@ -3,6 +3,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { patientSignal } from '@kivostrell/node-kit/patient-timeout';
 import { type CliBridgeResult, callBridge } from '../../contracts/cli-bridge/client.ts';
 import type { DebugRecord } from '../../contracts/cli-bridge/messages.ts';
 import type { BridgeCalls, BridgeRouteName } from '../../contracts/cli-bridge/routes.ts';
@@ -283,12 +284,12 @@ export class DebugSandboxGates {
     input: BridgeCalls[Route]['input'],
     timeoutMs = CALL_TIMEOUT_MS,
   ) {
-    const signal = AbortSignal.any([AbortSignal.timeout(timeoutMs), ...(abort ? [abort] : [])]);
+    const signal = AbortSignal.any([patientSignal(timeoutMs), ...(abort ? [abort] : [])]);
     const result = await (this.#options.callBridge ?? callBridge)(route, { appId, input, signal });
     abort?.throwIfAborted();
     if (result.ok || !signal.aborted) return result;
     // Status 0 would blame the desktop for a page that never finishes loading.
-    return { ...result, status: 408, error: `E_TIMEOUT: ${route} timed out after ${timeoutMs}ms` };
+    return { ...result, status: 408, error: `E_TIMEOUT: ${route} timed out` };
   }
 
   #report({ runId, appId }: EvidenceRequest, kind: string, facts: object): void {
