@@ -3,7 +3,7 @@
 import type { SessionEntry } from '@kivostrell/kivoagent/interface';
 import { Button, ConfirmDialog, cx, IconButton, Input } from '@kivostrell/ui';
 import { MessageCircle, SquarePen } from 'lucide-react';
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type RefObject, useDeferredValue, useEffect, useRef, useState } from 'react';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useHasOpenQuestion } from '../../store/open-question.ts';
@@ -29,7 +29,9 @@ const moveFocus = moveFocusAmong('[data-session]');
 export function SessionList({ className }: { className?: string }) {
   const t = useT();
   const { activeSessionId, ...all } = useSessionStore();
-  const [query, setQuery] = useState('');
+  const [typedQuery, setQuery] = useState('');
+  // Hundreds of rows that come and go with a letter must not hold up the next one.
+  const query = useDeferredValue(typedQuery);
   const matchesQuery = ({ title }: SessionEntry) =>
     (title || t('sessions.untitledSession')).toLowerCase().includes(query.trim().toLowerCase());
   const sessions = all.sessions.filter(matchesQuery);
@@ -89,11 +91,11 @@ export function SessionList({ className }: { className?: string }) {
           onClick={() => void startSessionFromList().then(focusComposer)}
         />
       </div>
-      {(isLong || query) && (
+      {(isLong || typedQuery) && (
         <Input
           size="sm"
           type="search"
-          value={query}
+          value={typedQuery}
           aria-label={t('sessions.searchSessions')}
           placeholder={t('sessions.searchSessions')}
           className="mb-1.5"

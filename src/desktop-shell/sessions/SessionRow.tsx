@@ -58,7 +58,10 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   };
   const archive = () => void removeSession(sessionId, 'archiveSession');
   return (
-    <li className="group relative" onContextMenu={menu.onContextMenu}>
+    <li
+      className="group relative [contain-intrinsic-block-size:auto_34px] [content-visibility:auto]"
+      onContextMenu={menu.onContextMenu}
+    >
       <Button
         ref={button}
         tone="row"
