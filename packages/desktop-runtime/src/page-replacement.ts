@@ -26,6 +26,9 @@ type Phase =
 /** If the next document takes longer to load, it gets the keys all the same. */
 const MAX_PHASE_MS = 30_000;
 
+/** A page at work, or on a busy machine, tells late what the user has typed. It would be lost otherwise. */
+const READ_MS = 10_000;
+
 /** A page looks for its fields for five seconds. */
 const RESTORE_MS = 6000;
 
@@ -82,7 +85,7 @@ export class PageReplacement {
   async read(isLoading: boolean): Promise<PageState | undefined> {
     if (this.#phase.kind === 'restoring' && isLoading) return this.#phase.state;
     // A hung or crashed page is replaced without its state.
-    return waitForAnswer(this.#call<PageState>('read()'));
+    return waitForAnswer(this.#call<PageState>('read()'), READ_MS);
   }
 
   /** The next document gets this state, if it has the same address. */
