@@ -1,9 +1,9 @@
 // Runs an app in a hidden page for a bounded time and reports its errors and console output.
 import { existsSync } from 'node:fs';
-import { availableParallelism, loadavg } from 'node:os';
 import { join } from 'node:path';
 import type { Page, Session } from '@kivostrell/desktop-runtime/interface';
 import { randomSuffix } from '@kivostrell/node-kit/atomic-write';
+import { setPatientTimeout } from '@kivostrell/node-kit/patient-timeout';
 import type { SilentRenderOutcome, SilentRenderResult } from '../../contracts/ipc/silent-render.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { appAddress, isAddressOfApp } from '../app-content/address.ts';
@@ -22,10 +22,6 @@ import { renderTimeout } from './render-timeout.ts';
 
 /** Gives errors that follow the load event time to arrive. */
 const READY_DELAY_MS = 80;
-
-/** A page that a busy machine starves looks like one that is stuck in a loop. */
-const MAX_EXTENSIONS = 3;
-const isMachineOverloaded = () => (loadavg()[0] ?? 0) > 1.5 * availableParallelism();
 
 const pendingRenders = new Set<PendingRender>();
 
@@ -87,16 +83,8 @@ class PendingRender {
     this.#appId = appId;
     this.page = page;
     pendingRenders.add(this);
-    let timer: NodeJS.Timeout;
-    const wait = (extensions: number) => {
-      timer = setTimeout(() => {
-        if (extensions > 0 && isMachineOverloaded()) wait(extensions - 1);
-        else this.timeOut();
-      }, timeoutMs);
-    };
-    wait(MAX_EXTENSIONS);
     this.#cleanUps = [
-      () => clearTimeout(timer),
+      setPatientTimeout(() => this.timeOut(), timeoutMs),
       assignPageToApp(page.id, appId),
       ...this.#listen(),
     ];
