@@ -10,6 +10,7 @@ import { CAPABILITY_TIERS } from '../../contracts/capabilities/tiers.ts';
 import { loadApp, openApp, writeApp } from '../app-views.ts';
 import { BRIDGE_PAYLOAD } from '../bridge-payload.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
+import { typeInto } from '../typing.ts';
 
 const networks = ['network', 'local_network', 'lan_network'];
 const apps = { plain: [], off: Object.keys(CAPABILITY_TIERS), free: networks };
@@ -139,9 +140,8 @@ test('nothing gets out of an app that its user has not allowed', async () => {
       await expect.poll(() => run('isDone').catch(() => false)).toBe(true);
     };
     if (app === 'off') {
-      await page.evaluate(
-        `window.isOld = true; document.querySelector('textarea').value = 'draft'`,
-      );
+      await page.evaluate('window.isOld = true');
+      await typeInto(page.locator('textarea'), 'draft');
       for (const one of capabilities) await desktop.call('appPermissionsSet', appId, one, false);
       // The new rights count at once, and typed text survives that.
       const state = 'typeof isOld + document.querySelector("textarea").value';

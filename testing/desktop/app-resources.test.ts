@@ -11,6 +11,7 @@ import type { AppSurfaceState } from '../../contracts/ipc/app-view.ts';
 import { openApp, writeApp } from '../app-views.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { installApp, isRunning, unrulyServer } from '../tool-servers.ts';
+import { typeInto } from '../typing.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'kivostrell-desktop-'));
 const shortageFile = join(home, 'memory-is-short');
@@ -87,7 +88,7 @@ test('when memory runs short a hidden app gives its share back, but no typed tex
   });
   writeApp(desktop, shown, { 'index.html': counter });
   const hogPage = await openApp(desktop, hog);
-  await hogPage.evaluate(`document.querySelector('textarea').value = 'draft'`);
+  await typeInto(hogPage.locator('textarea'), 'draft');
   const { pids } = await hogPage
     .evaluate<{ result: { pids: number[] } }>(`kivostrell.callTool('info')`)
     .then(({ result }) => result);

@@ -7,6 +7,7 @@ import { checkScreen } from '../check-screen.ts';
 import { startModelServer } from '../model-server.ts';
 import { sampleAppId as appId, sampleFiles, writeFiles, zipOf } from '../sample-package.ts';
 import { openScriptedChat } from '../scripted-chat.ts';
+import { typeInto } from '../typing.ts';
 
 const pageOf = (title: string) => `<!doctype html><title>${title}</title><h1>${title}</h1>
   <input id="draft" aria-label="Draft"><input id="size" aria-label="Size" value="${title}">
@@ -88,7 +89,9 @@ test('opening an app offers its update, which keeps its data and unmerged edits'
   await box.getByText('- Faster search').waitFor();
   await checkScreen(desktop, 'app-update-offer');
   await dismiss('Sample has an update', 'Later');
-  await inApp("draft.value = document.querySelector('[name=city]').value = 'not saved yet'");
+  const page = await findAppPage(desktop, appId);
+  for (const field of ['#draft', '[name=city]'])
+    await typeInto(page.locator(field), 'not saved yet');
   await reopenApp();
   // The page shows one of its own meanwhile, and cannot answer.
   await inApp("setTimeout(() => alert('Time is up'))");
