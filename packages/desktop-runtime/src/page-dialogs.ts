@@ -5,10 +5,16 @@ import type { DialogAnswer, PageDialog, Remove } from './interface.ts';
 /** From this many dialogs of one document on, the user is offered to block further ones. */
 const OFFER_BLOCK_FROM = 3;
 
+/** The browser refuses a dialog to a page that is being left, and to some frames. */
+const OPENING_TIMEOUT_MS = 2000;
+
 /** Answers a page's `alert`, `confirm` and `prompt`: by a message box, or silently if it is hidden. */
 export class PageDialogs {
   /** The dialog that blocks the page, whoever is to answer it. */
   current: PageDialog | undefined;
+  /** Settles once no dialog is open. */
+  closed = Promise.resolve();
+  #onClosed = () => {};
   #isEnding = false;
   /** Only a session that saw the dialog open can answer it. */
   #protocol: ProtocolSession | undefined;
@@ -24,6 +30,12 @@ export class PageDialogs {
   readonly #offerEntrance: (request: number) => Remove;
   /** Named above the dialogs of pages that don't come from the web. */
   findOwner: () => string | Promise<string> = () => '';
+  /** Lets the window keep what the user types until the page's coming dialog has closed. */
+  prepare = async () => {};
+  /** Runs until that dialog opens. */
+  #openingTimer: NodeJS.Timeout | undefined;
+  /** A page that announced a dialog and opened none can't hold the user's keys again. */
+  #hasFeigned = false;
   /** Handles the dialog that is being held. */
   #handleHeld: (() => void) | undefined;
 
@@ -73,17 +85,31 @@ export class PageDialogs {
     viewId: number,
     isShown: () => boolean,
   ): void {
+    const mayShow = () => isShown() && !this.#isBlocked && this.dismissListeners.size === 0;
+    this.prepare = async () => {
+      if (!mayShow() || this.#holds.size > 0 || this.#hasFeigned) return;
+      await compositor.runAndWait({ do: 'hold-keys', id: viewId });
+      const release = () => {
+        this.#hasFeigned = true;
+        compositor.run({ do: 'end-hold', id: viewId });
+      };
+      clearTimeout(this.#openingTimer);
+      this.#openingTimer = setTimeout(release, OPENING_TIMEOUT_MS).unref();
+    };
     const handle = async (dialog: Params) => {
       this.#handleHeld = undefined;
       for (const listener of this.dismissListeners) listener(dialog.message);
-      const mayShow = isShown() && !this.#isBlocked && this.dismissListeners.size === 0;
-      const answer = mayShow ? await this.#ask(compositor, viewId, dialog) : { accept: false };
+      const answer = mayShow() ? await this.#ask(compositor, viewId, dialog) : { accept: false };
       if (answer) protocol.post('Page.handleJavaScriptDialog', answer);
     };
     protocol.on('Page.javascriptDialogOpening', (dialog) => {
       // The view element accepts these by itself.
       if (dialog.type === 'beforeunload') return;
+      this.#hasFeigned = false;
       this.current = dialog as PageDialog;
+      this.closed = new Promise((done) => {
+        this.#onClosed = done;
+      });
       this.#protocol = protocol;
       if (this.#isEnding) this.answer({ accept: false }).catch(() => {});
       else if (this.#holds.size > 0) this.#handleHeld = () => handle(dialog);
@@ -111,6 +137,7 @@ export class PageDialogs {
     const isAsked = this.#takeAct();
     const offersBlock = ++this.#count >= OFFER_BLOCK_FROM;
     let stopWaiting = () => {};
+    clearTimeout(this.#openingTimer);
     const answer = await compositor.askUser<'message-box'>((request) => {
       if (!isAsked) stopWaiting = this.#offerEntrance(request);
       return {
@@ -134,6 +161,7 @@ export class PageDialogs {
 
   #close(): void {
     this.current = undefined;
+    this.#onClosed();
     this.#handleHeld = undefined;
     this.#open?.abort();
     this.#open = undefined;

@@ -1,7 +1,9 @@
 import { domainOf, isOwnAddress, toOwnAddress } from './addresses.ts';
+import { DIALOG_PATH } from './announce-dialogs.ts';
 import type { Params, ProtocolSession } from './browser/protocol.ts';
 import type { NavigationDecision, RequestFilter, Scheme } from './interface.ts';
 import { siblingPath } from './server/sibling-path.ts';
+import { waitForAnswer } from './timeout.ts';
 
 /**
  * While the browser sets up the network of a new partition, it drops the connections that others
@@ -24,8 +26,15 @@ export class PageRequests {
   #frameAddresses = new Map<string, string>();
   /** The URL that the program itself is loading, which is always allowed. */
   expectedAddress = '';
+  #prepareDialog: () => Promise<unknown>;
 
-  constructor(schemes: readonly Scheme[], session: { requestFilter: RequestFilter | undefined }) {
+  /** `prepareDialog` is called when one of our own pages is about to open a dialog, and waits for it. */
+  constructor(
+    schemes: readonly Scheme[],
+    session: { requestFilter: RequestFilter | undefined },
+    prepareDialog: () => Promise<unknown>,
+  ) {
+    this.#prepareDialog = prepareDialog;
     this.#schemes = schemes;
     this.#session = session;
   }
@@ -67,7 +76,10 @@ export class PageRequests {
   }
 
   #enable(protocol: ProtocolSession): void {
-    const patterns: Params[] = this.#schemes.map(({ name }) => ({ urlPattern: `${name}://*` }));
+    const patterns: Params[] = this.#schemes.flatMap(({ name }) => [
+      { urlPattern: `${name}://*` },
+      { urlPattern: `https://*.${domainOf(name)}${DIALOG_PATH}` },
+    ]);
     if (this.#decide) patterns.push({ resourceType: 'Document' });
     if (this.#decideSubmission) patterns.push({ resourceType: 'XHR' }, { resourceType: 'Fetch' });
     if (this.#session.requestFilter) patterns.push({ urlPattern: '*' });
@@ -89,6 +101,11 @@ export class PageRequests {
       });
       return;
     }
+    if (this.#isOnLocalServer(url) && new URL(url).pathname === DIALOG_PATH) {
+      await waitForAnswer(this.#prepareDialog());
+      protocol.post('Fetch.fulfillRequest', { requestId, responseCode: 204 });
+      return;
+    }
     if (this.#isBlocked(method, url)) {
       protocol.post('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
       return;
@@ -104,9 +121,12 @@ export class PageRequests {
   #isBlocked(method: string, url: string): boolean {
     const { requestFilter } = this.#session;
     if (!requestFilter) return false;
+    return !this.#isOnLocalServer(url) && !requestFilter({ method, url });
+  }
+
+  #isOnLocalServer(url: string): boolean {
     const host = URL.parse(url)?.hostname ?? '';
-    const isLocalServer = this.#schemes.some(({ name }) => host.endsWith(`.${domainOf(name)}`));
-    return !isLocalServer && !requestFilter({ method, url });
+    return this.#schemes.some(({ name }) => host.endsWith(`.${domainOf(name)}`));
   }
 
   #allowsSubmission(url: string, method: string): boolean | Promise<boolean> {

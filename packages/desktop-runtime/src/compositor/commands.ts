@@ -87,6 +87,7 @@ export type Command =
   | { do: 'note-focus'; id: number }
   | { do: 'note-click'; id: number }
   | { do: 'hold-keys'; id: number }
+  | { do: 'end-hold'; id: number }
   | { do: 'is-held'; id: number }
   | { do: 'take-held-keys'; id: number }
   | { do: 'note-paint'; id: number }

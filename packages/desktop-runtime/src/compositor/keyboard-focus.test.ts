@@ -140,6 +140,17 @@ test('what comes and goes beside the user leaves the keyboard where the user typ
     await press('Enter', '\r');
     return 'x';
   };
+  /** While a page opens a dialog, the browser drops keys. */
+  const typeWhileAlertOpens = async () => {
+    void alert();
+    for (const key of 'stuvwxyz') {
+      void press(key, key);
+      await setTimeout(20);
+    }
+    await enterDialog();
+    await press('Enter', '\r');
+    return 'stuvwxyz';
+  };
   const cases: [place: keyof typeof places, event: string, happen: () => unknown][] = [
     ['app', 'the user leaves a menu', useMenu],
     ['app', 'the user closes a message box', closeBox],
@@ -147,6 +158,7 @@ test('what comes and goes beside the user leaves the keyboard where the user typ
     ['app', 'its page is replaced behind a message box that the user closes', replaceBehindBox],
     ['app', "the user closes the app's alert", () => openAndClose(alert, 'Enter', '\r')],
     ['app', 'the user types before closing an alert of the app', typeBehindAlert],
+    ['app', 'the app opens an alert while the user types', typeWhileAlertOpens],
     ['chat', 'the user leaves a menu', useMenu],
     ['chat', 'the user closes a message box', closeBox],
     [

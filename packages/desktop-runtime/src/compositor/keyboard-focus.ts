@@ -89,6 +89,14 @@ export function createKeyboardFocus(give: (view: HTMLElement, key?: StrayKey) =>
     return keys;
   }
 
+  /** The view gets the keyboard, and what was pressed for it meanwhile. */
+  function endHold(view: HTMLElement): void {
+    const keys = takeHeldKeys(view);
+    if (view !== find()) return;
+    offer(view);
+    for (const key of keys) give(view, key);
+  }
+
   /** `hold` takes the keyboard from a page that the user has clicked at the same moment. */
   function noteClick(view: HTMLElement): void {
     if (!held || view === held.view || document.activeElement !== document.body) return;
@@ -124,5 +132,5 @@ export function createKeyboardFocus(give: (view: HTMLElement, key?: StrayKey) =>
     else give(view, pressed);
   });
 
-  return { find, move, lend, release, hold, isHeld, takeHeldKeys, note, noteClick };
+  return { find, move, lend, release, hold, isHeld, takeHeldKeys, endHold, note, noteClick };
 }

@@ -127,8 +127,10 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     }
     const controller = new AbortController();
     messageBoxes.set(request, controller);
+    // Nobody gets what was pressed between the user's click and the dialog that answers it.
+    if (isAsked) focus.takeHeldKeys(view);
     // What the user goes on typing is for the page, which cannot take it before the dialog has closed.
-    const keepsKeys = !isAsked && focus.hold(view);
+    else focus.hold(view);
     const cover = document.createElement('div');
     cover.className = 'page-cover';
     covers.set(view, cover);
@@ -150,15 +152,13 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     messageBoxes.delete(request);
     entrances.delete(request);
     const hadFocus = document.activeElement === document.body;
-    const keys = keepsKeys ? focus.takeHeldKeys(view) : [];
     covers.delete(view);
     cover.remove();
     updateInert(view);
     // The page goes on, and can take the keyboard.
     notify({ type: 'message-box', request, ...answer });
-    if (!hadFocus) return;
-    place.returnKeyboard(view.inert ? windowPage : view);
-    for (const key of keys) notify({ type: 'stray-key', id, key });
+    if (hadFocus) place.returnKeyboard(view.inert ? windowPage : view);
+    focus.endHold(view);
   }
 
   /** Keeps the dialog with its page, wherever the view is moved, and out of sight with it. */
@@ -312,6 +312,8 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
         return focus.noteClick(view);
       case 'hold-keys':
         return focus.hold(view);
+      case 'end-hold':
+        return focus.endHold(view);
       case 'is-held':
         return focus.isHeld(view);
       case 'take-held-keys':

@@ -1,3 +1,4 @@
+import { announceDialogs, DIALOG_PATH } from '../announce-dialogs.ts';
 import { afterPage } from '../compositor/after-page.ts';
 import { watchKeys } from '../compositor/watch-keys.ts';
 import type { Bridge, BridgeWorld } from '../interface.ts';
@@ -28,8 +29,10 @@ export function pageScripts(
   return {
     page: `(${linkWorlds})(${JSON.stringify(secret)}, false);
 ${callSource(confineCookies, config.ownDomains)};
-if (${JSON.stringify(config.ownDomains)}.some((domain) => location.host.endsWith('.' + domain)))
+if (${JSON.stringify(config.ownDomains)}.some((domain) => location.host.endsWith('.' + domain))) {
+  (${announceDialogs})(${JSON.stringify(DIALOG_PATH)});
   (${useSiblingPaths})(${JSON.stringify(config.ownDomains.map((domain) => domain.split('.')[0]))}, ${JSON.stringify(SIBLING_FOLDER)});
+}
 if (window === top) {
 ${bridges.flatMap(({ pageSource }) => pageSource ?? []).join(';\n')}
 }`,
