@@ -2,7 +2,7 @@
 import type { ContextMenuRequest, MenuItem, Page } from '@kivostrell/desktop-runtime/interface';
 import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
 import { getDesktop } from '../core/desktop.ts';
-import { buildEditMenu } from '../shell-window/edit-menu.ts';
+import { buildEditMenu } from '../core/edit-menu.ts';
 import { findNavigationRefusal } from './url-rules.ts';
 
 const menu = defineTexts({

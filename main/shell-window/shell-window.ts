@@ -1,6 +1,7 @@
 // Creates the shell window and attaches its listeners.
 import type { DesktopWindow, Page } from '@kivostrell/desktop-runtime/interface';
 import { getDesktop } from '../core/desktop.ts';
+import { showEditMenu } from '../core/edit-menu.ts';
 import { getMainWindow, setMainWindow } from '../core/main-window.ts';
 import { isPackaged } from '../core/packaged.ts';
 import { isQuitting, setQuitting } from '../core/quitting.ts';
@@ -13,7 +14,6 @@ import {
   shouldAutoOpenDevTools,
   toggleDevTools,
 } from './dev-tools.ts';
-import { showEditMenu } from './edit-menu.ts';
 import { shellWindowPorts } from './ports.ts';
 import { buildShellBridge } from './shell-bridge.ts';
 import { getDevServerUrl } from './shell-page.ts';

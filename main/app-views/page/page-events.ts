@@ -5,10 +5,10 @@ import { isAddressOfApp } from '../../app-content/address.ts';
 import { networkRightsOf } from '../../app-content/network-policy.ts';
 import { resolveServedFolder } from '../../app-content/served-folder.ts';
 import { getDesktop } from '../../core/desktop.ts';
+import { showEditMenu } from '../../core/edit-menu.ts';
 import { readMainWindowLocale } from '../../core/page-locale.ts';
 import { appendSandboxRuntimeTrace } from '../../logs/sandbox-trace.ts';
 import { hideTypedPasswords } from '../../logs/typed-passwords.ts';
-import { showEditMenu } from '../../shell-window/edit-menu.ts';
 import { findDialogWindow } from '../dialog-window.ts';
 import type { AppViewEntry } from '../view-entry.ts';
 

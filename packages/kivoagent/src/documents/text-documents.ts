@@ -98,7 +98,7 @@ function readParagraphs(xml: string, headingLevels = new Map<string, number>()):
       const text = open.pop()?.join(separator) ?? '';
       if (tag === 'tc') add(text.replace(/\s+/g, ' ').trim());
       // A text box stands in the middle of a paragraph.
-      else add(tag === 'txbxContent' ? `\n${text}\n` : text.replace(/^\n+|\n+$/g, ''));
+      else add(tag === 'txbxContent' ? `\n${text}\n` : text.replace(/^\n+|(?<!\n)\n+$/g, ''));
     },
   });
   return lines.filter((line) => line.trim() !== '');

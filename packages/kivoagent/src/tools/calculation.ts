@@ -57,7 +57,7 @@ export const onlyReadsFiles = (script: string): boolean =>
 /** Without comments and texts. A quote is left where something else than a text may be in it. */
 function codeOf(script: string): string {
   // In another encoding, a comment can be code.
-  if (/^\s*#.*coding[:=]/m.test(script)) return '"';
+  if (/^[ \t\f]*#.*coding[:=]/m.test(script)) return '"';
   return (
     script
       .replace(commentOrString, (found: string, prefix = '', _1, long, _2, short) => {

@@ -1,11 +1,11 @@
-// The context menu of the shell page.
+// The menu for editing text in the shell page and in apps.
 import type {
   ContextMenuRequest,
   DesktopWindow,
   MenuItem,
 } from '@kivostrell/desktop-runtime/interface';
 import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
-import { readMainWindowLocale } from '../core/page-locale.ts';
+import { readMainWindowLocale } from './page-locale.ts';
 
 const menu = defineTexts({
   cut: { en: 'Cut', zh: '剪切' },
