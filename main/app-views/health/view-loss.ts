@@ -1,3 +1,4 @@
+import { setPatientTimeout } from '@kivostrell/node-kit/patient-timeout';
 import { trackEvent } from '../../logs/analytics.ts';
 import type { ViewCompanion } from '../companion.ts';
 import { logDiagnostic } from '../journal.ts';
@@ -11,7 +12,7 @@ const HANG_GRACE_MS = PAGE_TIMEOUT_MS / 2;
 /** Starts a recovery when the view's page crashes, disappears, hangs or ends on an error page. */
 export function watchForLoss(manager: KivoAppViewManager, entry: AppViewEntry): ViewCompanion {
   const { appId, page, wcSafe } = entry;
-  let graceTimer: NodeJS.Timeout | undefined;
+  let endGrace = () => {};
 
   wcSafe.on('crashed', ({ reason, exitCode }) => {
     if (!manager.isCurrent(entry)) {
@@ -37,14 +38,14 @@ export function watchForLoss(manager: KivoAppViewManager, entry: AppViewEntry): 
   );
   wcSafe.on('unresponsive', () => {
     console.warn(`[KivoAppView] renderer UNRESPONSIVE appId=${appId}`);
-    clearTimeout(graceTimer);
-    graceTimer = setTimeout(() => {
+    endGrace();
+    endGrace = setPatientTimeout(() => {
       console.warn(`[KivoAppView] unresponsive timeout for ${appId} — driving recovery`);
       trackEvent('app_crash', { type: 'renderer_unresponsive', appId });
       manager.recovery.recover({ appId, reason: 'unresponsive', exitCode: 0 });
     }, HANG_GRACE_MS);
   });
-  wcSafe.on('responsive', () => clearTimeout(graceTimer));
+  wcSafe.on('responsive', () => endGrace());
   wcSafe.on('load-failed', ({ url, code, isTopFrame }) => {
     if (!isTopFrame || code === 'ERR_ABORTED' || manager.loader.isLoading(appId)) return;
     manager.loader.replaceFailedPage(entry, url, new Error(code)).catch(() => {});
@@ -54,7 +55,7 @@ export function watchForLoss(manager: KivoAppViewManager, entry: AppViewEntry): 
   return {
     dispose() {
       stopWatching();
-      clearTimeout(graceTimer);
+      endGrace();
     },
   };
 }

@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs';
 import { access } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Bridge, Page, Session } from '@kivostrell/desktop-runtime/interface';
+import { setPatientTimeout } from '@kivostrell/node-kit/patient-timeout';
 import type { AppViewBounds, AppViewLoadOptions } from '../../../contracts/ipc/app-view.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { isTrialCopyId } from '../../../contracts/package/trial-copy-id.ts';
@@ -234,8 +235,8 @@ export class AppLoader {
     try {
       const copy = findTrialCopy(appId);
       if (entry !== plan.reusable) copy?.preparePage?.(entry.page);
-      await loadPage(entry.page, target);
-      if (await copy?.fillLargeStorage?.(entry.page)) await loadPage(entry.page, target);
+      await loadPage(entry.page, target, Boolean(copy));
+      if (await copy?.fillLargeStorage?.(entry.page)) await loadPage(entry.page, target, true);
     } catch (error) {
       signal.throwIfAborted();
       // A crash fails the load a moment before it is reported; the recovery then takes the view.
@@ -372,7 +373,7 @@ export class AppLoader {
  * Fails if the document takes too long. Its pictures may: the user already works in the page, and
  * would lose what they have written.
  */
-async function loadPage(page: Page, target: string): Promise<void> {
+async function loadPage(page: Page, target: string, isUnderTest: boolean): Promise<void> {
   let stage = 'previous' as 'previous' | 'parsing' | 'ready';
   const stopListening = [
     page.on('navigated', ({ url, isSamePage }) => {
@@ -383,13 +384,21 @@ async function loadPage(page: Page, target: string): Promise<void> {
     }),
   ];
   try {
-    await withTimeout(page.load(target), PAGE_TIMEOUT_MS, 'loadURL');
+    await untilLate(page.load(target), isUnderTest);
   } catch (error) {
     const isOnlySlow = stage === 'ready' && page.isLoading;
     if (!isOnlySlow) throw error;
   } finally {
     for (const stop of stopListening) stop();
   }
+}
+
+/** Nobody waits for a copy under test, and a busy computer is no bug of its app. */
+function untilLate(load: Promise<void>, isUnderTest: boolean): Promise<void> {
+  if (!isUnderTest) return withTimeout(load, PAGE_TIMEOUT_MS, 'loadURL');
+  const late = Promise.withResolvers<never>();
+  const onTimeout = () => late.reject(new Error('loadURL timed out'));
+  return Promise.race([load, late.promise]).finally(setPatientTimeout(onTimeout, PAGE_TIMEOUT_MS));
 }
 
 /** In memory, so that a preview cannot reach the web storage of the app that it stands in for. */
