@@ -52,6 +52,14 @@ test('a model is connected and switched at the input, beside its context use', a
   await expectAccessible('dialog');
   await shell.getByRole('tab', { name: 'Relay' }).click();
   await shell.getByLabel('Base URL').click();
+  // Behind the dialog, a page in a frame focuses a field of its own.
+  await shell.evaluate(async () => {
+    const frame = document.body.appendChild(document.createElement('iframe'));
+    const page = frame.contentDocument as Document;
+    page.body.appendChild(page.createElement('input')).focus();
+    await new Promise((done) => setTimeout(done));
+    frame.remove();
+  });
   await shell.keyboard.type(`${model.url}/chat/completions`);
   await shell.getByLabel('API Key').last().fill(API_KEY);
   await shell.getByRole('combobox', { name: /^Model: \w+-model/ }).click();
@@ -156,6 +164,12 @@ test('cards report a problem with an app, answer an offer once, and open the app
   expect(await shell.getByRole('log').innerText()).toMatch(
     /not responding\s+The start button\s+\d/,
   );
+
+  // The button goes with the click, and the user writes on.
+  await button('Skip this time').click();
+  await shell.keyboard.type('Then');
+  const field = shell.getByRole('textbox', { name: 'Ask for an app' });
+  await expect.poll(() => field.inputValue()).toBe('Then');
 
   await button('Open Clock').click();
   await (await findAppPage(desktop, appId)).getByText('Noon').waitFor();
