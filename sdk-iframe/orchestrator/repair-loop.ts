@@ -41,9 +41,12 @@ export async function deliverAndRepair(run: OrchestratorRun): Promise<Attempt> {
       continue;
     }
 
-    const next = await installAndTest(run);
-    const isWorse = next.score < current.score && !next.isFinal;
-    const isReverted = isWorse && (await revertRepair(run, checkpoint));
+    const { score } = current;
+    const isWorse = (attempt: Attempt) => attempt.score < score && !attempt.isFinal;
+    let next = await installAndTest(run);
+    // Here too, it may have been the computer.
+    if (isWorse(next)) next = await installAndTest(run);
+    const isReverted = isWorse(next) && (await revertRepair(run, checkpoint));
     current = isReverted ? await restore(run, current) : next;
   }
   return current;
