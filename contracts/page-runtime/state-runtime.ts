@@ -60,12 +60,23 @@ function installStateRuntime(merge: typeof mergeStates): void {
 
   const copy = (value: State | null): State | null => JSON.parse(JSON.stringify(value ?? null));
 
-  const load = async (): Promise<{ value: State | null; revision?: unknown }> => {
-    const reply = check((await storage.get(KEY)) as State | null);
+  const read = (answer: unknown): { value: State | null; revision?: unknown } => {
+    const reply = check(answer as State | null);
     // The desktop bridge wraps the value in a reply object; other pages may return it directly.
     const isReply = typeof reply?.ok === 'boolean';
     const value = ((isReply ? reply.value : reply) as State | null) ?? null;
     return isReply ? { value, revision: reply.revision } : { value };
+  };
+
+  const load = async () => read(await storage.get(KEY));
+
+  /**
+   * A busy host carries out a call after the time for its answer, so a timeout doesn't say that a
+   * change is not saved.
+   */
+  const repeatUntilAnswered = async (call: () => Promise<unknown>): Promise<State | undefined> => {
+    const reply = (await call()) as State | undefined;
+    return reply?.__error === 'TIMEOUT' ? repeatUntilAnswered(call) : reply;
   };
 
   /** The page's changes are told from those of others by comparison with this state. */
@@ -92,7 +103,7 @@ function installStateRuntime(merge: typeof mergeStates): void {
 
   /** Adds what other visitors have saved since. */
   const catchUp = async (): Promise<void> => {
-    const found = await load();
+    const found = read(await repeatUntilAnswered(() => storage.get(KEY)));
     if (!known || found.revision === known.revision) return;
     const merged = merge(known.value, state, { ...initial, ...found.value }) as State;
     remember(found);
@@ -102,9 +113,13 @@ function installStateRuntime(merge: typeof mergeStates): void {
   const save = async (): Promise<void> => {
     const value = copy(state ?? null);
     const upTo = changeCount;
-    const reply = (await (known && bridge.invoke
-      ? bridge.invoke('storage.set', { key: KEY, value, revision: known.revision })
-      : storage.set(KEY, state))) as State | undefined;
+    const { invoke } = bridge;
+    // By its id, the host knows a save that it has carried out already.
+    const payload = { key: KEY, value, revision: known?.revision, saveId: Math.random() };
+    const reply =
+      known && invoke
+        ? await repeatUntilAnswered(() => invoke('storage.set', payload))
+        : ((await storage.set(KEY, state)) as State | undefined);
     if (reply?.__error === 'STALE_STATE') {
       await catchUp();
       return save();

@@ -2,6 +2,7 @@ import { runInNewContext } from 'node:vm';
 import { expect, test } from 'vitest';
 import { generateRuntimeScriptBlock } from '../../../contracts/page-runtime/state-runtime.ts';
 import { isRecord } from '../../../contracts/records.ts';
+import { APP_STATE_KEY } from '../../../contracts/share/rpc.ts';
 import { useTemporaryUserData } from '../../../testing/user-data.ts';
 import { buildAppBridge } from '../../app-bridge/page/script.ts';
 import type { ShareCallError } from '../call-error.ts';
@@ -82,15 +83,22 @@ test("an app's script finds every member of the desktop's bridge in a visitor's 
   });
 });
 
-test('what a visitor changes as the connection breaks is saved once it is back, and counts once', async () => {
+test('what a visitor changes as the connection breaks or the host is busy is saved, and counts once', async () => {
   await useTemporaryUserData();
   const storage = new VisitorStorage();
   storage.setState('a', { votes: 4 });
   /**
    * What becomes of the next calls: the connection breaks before or after one, or goes silent
-   * without breaking. All others are answered.
+   * without breaking, or the host is too busy to answer in time. Another visitor votes meanwhile.
+   * All others are answered.
    */
-  let fates: ('answered' | 'unheard' | 'unanswered' | 'silent')[] = [];
+  let fates: ('answered' | 'unheard' | 'unanswered' | 'silent' | 'late')[] = [];
+  let otherVotes = 0;
+  const voteAsOther = () => {
+    const { votes } = JSON.parse(String(storage.getState('a').json));
+    storage.setState('a', { votes: votes + 1 });
+    otherVotes++;
+  };
   const tooLarge = 'too large';
   class Socket {
     onopen = nothing;
@@ -115,20 +123,30 @@ test('what a visitor changes as the connection breaks is saved once it is back, 
       } catch (error) {
         reply.error = { code: (error as ShareCallError).code, message: '' };
       }
+      if (now !== 'answered') voteAsOther();
+      if (now === 'late') reply.id = APP_STATE_KEY;
       const data = JSON.stringify(reply);
-      setImmediate(() =>
-        now === 'answered' ? this.onmessage({ data }) : this.onclose({ code: 1006 }),
-      );
+      const isOpen = now === 'answered' || now === 'late';
+      setImmediate(() => (isOpen ? this.onmessage({ data }) : this.onclose({ code: 1006 })));
     }
   }
   const run = openVisitorPage(Socket);
   run(generateRuntimeScriptBlock().replace(/^<script>|<\/script>$/g, ''));
   await run('initState({ votes: 0 })');
-  const losses: (typeof fates)[] = [['unheard'], ['unanswered'], ['silent', 'unheard']];
+  // In the last one, the save is refused, then the load takes too long, and then the next save.
+  const losses: (typeof fates)[] = [
+    ['unheard'],
+    ['unanswered'],
+    ['silent', 'unheard'],
+    ['late'],
+    ['answered', 'late', 'answered', 'late'],
+  ];
   for (const [index, loss] of losses.entries()) {
     fates = [...loss];
     await run('mutateState(({ votes }) => ({ votes: votes + 1 }))');
-    expect(String(storage.getState('a').json), loss.join()).toBe(`{"votes":${5 + index}}`);
+    expect(String(storage.getState('a').json), loss.join()).toBe(
+      `{"votes":${5 + index + otherVotes}}`,
+    );
   }
   fates = ['unheard'];
   expect(await run('kivostrell.storage.set("draft", "x")')).toEqual({ ok: true });

@@ -21,9 +21,9 @@ export function exposeVisitorBridge(
       key === stateKey
         ? { ...ok, ...((await invokeHost('loadData', { withRevision: true })) as Payload) }
         : { ...ok, value: await invokeHost('storage.get', { key }) },
-    'storage.set': ({ key, value, revision }) =>
+    'storage.set': ({ key, value, revision, saveId }) =>
       key === stateKey
-        ? invokeHost('mutateState', { value, revision })
+        ? invokeHost('mutateState', { value, revision, saveId })
         : invokeHost('storage.set', { key, value }),
     'storage.remove': ({ key }) =>
       key === stateKey ? invokeHost('mutateState') : invokeHost('storage.remove', { key }),

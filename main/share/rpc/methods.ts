@@ -1,13 +1,17 @@
 // What a visitor's call does once it is admitted.
-import { hash } from 'node:crypto';
 import type { ShareMethod } from '../../../contracts/share/rpc.ts';
 import { ShareCallError } from '../call-error.ts';
 import type { VisitorStorage } from '../databases.ts';
 
 const done = { ok: true };
 
-/** The last save of each app's common state. A visitor who missed the answer sends it again. */
-const lastSaves = new Map<string, string>();
+/** Far more than visitors can make while one of them waits for an answer. */
+const MAX_RECENT_SAVES = 10_000;
+/**
+ * The latest saves of the common states, and the revisions that they led to. A visitor who missed the
+ * answer sends the save again, and by then others may have saved.
+ */
+const recentSaves = new Map<string, string>();
 
 /**
  * The state snapshot is common to all visitors; every other key belongs to one session. A buffer is
@@ -35,22 +39,22 @@ export function invokeMethod(
       ]);
     }
     case 'mutateState': {
-      const { value = null, revision } = args;
+      const { value = null, revision, saveId } = args;
       if (typeof revision !== 'string') {
         storage.setState(appId, value);
         return done;
       }
-      const current = storage.getState(appId).revision;
-      const nameOf = (next: string) => `${sessionId} ${revision} ${next}`;
-      if (revision !== current) {
-        const mayBeRepeated = lastSaves.get(appId) === nameOf(current);
-        if (mayBeRepeated && hash('sha1', JSON.stringify(value)) === current) {
-          return { ...done, revision: current };
-        }
+      // Pages that were opened before an update of the desktop send no id.
+      const save = typeof saveId === 'number' ? `${namespace}${saveId}` : undefined;
+      const earlier = save && recentSaves.get(save);
+      if (earlier) return { ...done, revision: earlier };
+      if (revision !== storage.getState(appId).revision) {
         throw new ShareCallError('STALE_STATE', 'another visitor has saved since');
       }
       const next = storage.setState(appId, value);
-      lastSaves.set(appId, nameOf(next));
+      if (save) recentSaves.set(save, next);
+      const [oldest = ''] = recentSaves.keys();
+      if (recentSaves.size > MAX_RECENT_SAVES) recentSaves.delete(oldest);
       return { ...done, revision: next };
     }
     case 'storage.get':
