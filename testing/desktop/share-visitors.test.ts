@@ -190,6 +190,11 @@ test("a family's list, written as the guide says, works for two visitors and the
     .toMatchObject({ value: { items: [{ name: 'Candles' }] } });
   const journeys = JSON.parse(files['journeys.json'] ?? '');
   const played = await desktop.call('appProbeRun', appId, { action: 'journeys', journeys });
-  const passed = { goal: journeys[0].goal, durationMs: expect.any(Number), errors: [] };
+  const passed = {
+    goal: journeys[0].goal,
+    durationMs: expect.any(Number),
+    errors: [],
+    used: expect.any(Array),
+  };
   expect((played as { results: object[] }).results).toEqual([passed]);
 });
