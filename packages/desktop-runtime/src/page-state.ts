@@ -118,18 +118,26 @@ export function followUserState(): UserState {
   for (const type of ['beforeinput', 'input', 'change'])
     addEventListener(type, noteInput, { capture: true, passive: true });
 
+  const readFields = (): FieldState[] => {
+    const waiting = [...missing];
+    const present = listFields().map((field): FieldState => {
+      const value = readValue(field);
+      const initial = initialOf(field, value);
+      const state = { ...describe(field), value, initial, caret: caretOf(field) };
+      // An empty field may not have got its text yet. The next page must not take it for another one.
+      const isWaiting = value === '' && initial === undefined;
+      const index = isWaiting ? waiting.findIndex((saved) => isSame(saved, state)) : -1;
+      return waiting.splice(index, index < 0 ? 0 : 1)[0] ?? state;
+    });
+    return [...present, ...waiting];
+  };
+
   const read = (): PageState => ({
     url: location.href,
     historyState: history.state,
     // Pages with an opaque origin have no storage.
     sessionStorage: origin === 'null' ? [] : Object.entries(sessionStorage),
-    fields: listFields()
-      .map((field): FieldState => {
-        const value = readValue(field);
-        const initial = initialOf(field, value);
-        return { ...describe(field), value, initial, caret: caretOf(field) };
-      })
-      .concat(missing),
+    fields: readFields(),
     scrolled: [...document.querySelectorAll('*')].flatMap((element) => {
       const { localName: tag, scrollLeft: left, scrollTop: top } = element;
       if (left === 0 && top === 0) return [];

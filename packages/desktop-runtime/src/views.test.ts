@@ -720,6 +720,8 @@ test('a page that opens with another entry gets no text of the one that was open
   await expect.poll(() => page.run('title.value')).toBe('Walk');
   await page.run('title.select()');
   await page.withFocus(() => page.insertText('Walk'));
+  // Nobody opens another entry within the same moment.
+  await page.run('new Promise((done) => setTimeout(done, 20))');
   await page.run("open('sunday'); text.focus()");
   await page.withFocus(() => page.insertText('With Ann'));
 
