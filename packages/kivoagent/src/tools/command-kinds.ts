@@ -1,6 +1,6 @@
 // What is known of single commands: which only read, and which run another command.
 
-import { onlyCalculates } from './calculation.ts';
+import { onlyCalculates } from './python-script.ts';
 import { readSedScript } from './sed-script.ts';
 
 /** Programs and shell keywords that run the command that follows them. */

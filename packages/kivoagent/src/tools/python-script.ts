@@ -18,7 +18,7 @@ const attributes = new Set(
   ).split(' '),
 );
 /** What else reaches an attribute by its text, or a file. The rest of Python's own names only calculate. */
-const ways =
+const refusedNames =
   /^(_.+|class|match|case|import|from|type|os|open|exec|eval|compile|getattr|setattr|delattr|vars|globals|locals|input|breakpoint|help|license|credits|copyright|exit|quit)$/;
 
 const module = '(?:math|statistics|datetime|decimal|fractions|collections|csv|json)';
@@ -77,7 +77,7 @@ function isHarmless(stripped: string): boolean {
   );
   if (/["']/.test(code)) return false;
   return [...code.matchAll(names)].every(([, dot, name = '']) =>
-    dot ? attributes.has(name) : !ways.test(name),
+    dot ? attributes.has(name) : !refusedNames.test(name),
   );
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { onlyCalculates, onlyReadsFiles } from './calculation.ts';
+import { onlyCalculates, onlyReadsFiles } from './python-script.ts';
 
 test('a calculation reaches no file, program or module', () => {
   const free = [
