@@ -88,7 +88,7 @@ export async function askToBrowse(
 /** How a script fills a form or posts something, and the texts that only name elements and events. */
 const entering = /\.value\s*=[^=]|\bmethod\s*:|FormData|sendBeacon|XMLHttpRequest/;
 const selectors =
-  /(querySelector(All)?|getElement\w+|closest|matches|Event)\(\s*("[^"]*"|'[^']*'|`[^`]*`)/g;
+  /(querySelector(All)?|getElements?By(Id|Name|ClassName|TagName)|closest|matches|Event)\(\s*("[^"]*"|'[^']*'|`[^`]*`)/g;
 const hasContactForm =
   '[...document.forms].some((form) => form.method === "post" || form.querySelector("[type=email], [type=tel]"))';
 
