@@ -1,10 +1,10 @@
 // Marks a container as a stale duplicate of another app. The scan leaves marked containers out.
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
 import { textOrUndefined } from '../../contracts/records.ts';
 import { getAppContainerDir } from '../app-home/app-paths.ts';
-import { writeJsonStore } from './json-store.ts';
 
 export const ARCHIVED_APP_MARKER = '.kivostrell-archived.json';
 
@@ -29,7 +29,7 @@ export function markArchivedApp(
   { canonicalAppId, canonicalDnaId }: ArchiveMarker,
   duplicateKey: string,
 ): void {
-  writeJsonStore(getAppContainerDir(appId), ARCHIVED_APP_MARKER, {
+  const marker = {
     schema_version: 1,
     archived: true,
     reason: 'duplicate_identity',
@@ -38,9 +38,12 @@ export function markArchivedApp(
     ...(canonicalDnaId && { canonical_dna_id: canonicalDnaId }),
     duplicate_key: duplicateKey,
     archived_at: new Date().toISOString(),
-  });
+  };
+  replaceFileSync(markerPath(appId), JSON.stringify(marker, null, 2), { flush: true });
 }
 
 export function unmarkArchivedApp(appId: string): void {
-  rmSync(join(getAppContainerDir(appId), ARCHIVED_APP_MARKER), { force: true });
+  rmSync(markerPath(appId), { force: true });
 }
+
+const markerPath = (appId: string) => join(getAppContainerDir(appId), ARCHIVED_APP_MARKER);

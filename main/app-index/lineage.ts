@@ -1,7 +1,7 @@
 // The lineage ids in installed apps' manifests, and the registry of variants made on this device.
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import { atomicWrite, replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import {
   RUNTIME_MANIFEST_FILENAMES,
   readJsonRecord,
@@ -17,7 +17,6 @@ import { isRecord } from '../../contracts/records.ts';
 import { listAppIds, resolveAppDir, sanitizeAppId } from '../app-home/app-paths.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { readStateFile } from '../core/state-file.ts';
-import { writeJsonStore } from './json-store.ts';
 import { getDeletedAppTombstone } from './tombstones.ts';
 
 const STORE_FILE = 'local-variants.json';
@@ -35,7 +34,8 @@ export function isLocalVariant(variantId: string): boolean {
 export function registerLocalVariant(variantId: unknown): void {
   const known = readLocalVariants();
   if (!isVariantId(variantId) || known.includes(variantId)) return;
-  writeJsonStore(getUserDataDir(), STORE_FILE, { version: 1, variants: [...known, variantId] });
+  const content = JSON.stringify({ version: 1, variants: [...known, variantId] }, null, 2);
+  replaceFileSync(join(getUserDataDir(), STORE_FILE), content, { flush: true });
 }
 
 /** Gives the app in this folder the lineage ids that it lacks, and returns its lineage. */

@@ -1,10 +1,10 @@
 // Records which apps the user deleted, so that preset seeding does not bring them back.
 import { join } from 'node:path';
+import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import { isRecord, isText } from '../../contracts/records.ts';
 import { sanitizeAppId } from '../app-home/app-paths.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { readStateFile } from '../core/state-file.ts';
-import { writeJsonStore } from './json-store.ts';
 
 const STORE_FILE = 'deleted-app-tombstones.json';
 
@@ -67,5 +67,6 @@ function readStore(): Map<string, DeletedAppTombstone> {
 }
 
 function writeStore(store: Map<string, DeletedAppTombstone>): void {
-  writeJsonStore(getUserDataDir(), STORE_FILE, { version: 1, apps: Object.fromEntries(store) });
+  const content = JSON.stringify({ version: 1, apps: Object.fromEntries(store) }, null, 2);
+  replaceFileSync(join(getUserDataDir(), STORE_FILE), content, { flush: true });
 }

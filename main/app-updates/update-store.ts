@@ -2,11 +2,12 @@
 // read-modify-write cycles never interleave.
 import { copyFileSync, existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
+import { damagedCopyPath } from '@kivostrell/node-kit/damaged-file';
 import type { AppUpdateState, UpdateSource } from '../../contracts/install/update-state.ts';
 import { normalizeMarketplaceBaseUrl } from '../../contracts/marketplace/marketplace-url.ts';
 import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
-import { writeJsonStore } from '../app-index/json-store.ts';
 import { reportDamagedFile } from '../core/damage-reports.ts';
 import { parseUpdateSource, readManifests } from './manifests.ts';
 
@@ -184,14 +185,13 @@ function changeRecords(userDataDir: string, change: (apps: Records) => void): vo
   const before = JSON.stringify(apps);
   change(apps);
   if (JSON.stringify(apps) === before) return;
-  const folder = join(userDataDir, SUBDIR);
-  const path = join(folder, STORE_FILE);
+  const path = join(userDataDir, SUBDIR, STORE_FILE);
   if (isDamaged) {
-    const copyPath = `${path}.damaged-${Date.now()}`;
+    const copyPath = damagedCopyPath(path);
     copyFileSync(path, copyPath);
     reportDamagedFile({ kind: 'set-aside', path, copyPath });
   }
-  writeJsonStore(folder, STORE_FILE, { schema_version: 1, apps });
+  replaceFileSync(path, JSON.stringify({ schema_version: 1, apps }, null, 2), { flush: true });
 }
 
 function readRecords(userDataDir: string): { apps: Records; isDamaged: boolean } {

@@ -1,4 +1,5 @@
-import { readFileSync, renameSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
+import { setAside } from '@kivostrell/node-kit/damaged-file';
 import { messageOf } from '../../contracts/message-of.ts';
 import { reportDamagedFile } from './damage-reports.ts';
 
@@ -21,11 +22,12 @@ export function readStateFile<T>(
   return undefined;
 }
 
-export function setAsideDamaged(path: string): void {
-  const aside = `${path}.damaged-${Date.now()}`;
-  renameSync(path, aside);
-  console.warn(`[state] ${path} is damaged; moved to ${aside}`);
-  reportDamagedFile({ kind: 'set-aside', path, copyPath: aside });
+/** Also for a database. Returns its new path. */
+export function setAsideDamaged(path: string): string {
+  const copyPath = setAside(path);
+  console.warn(`[state] ${path} is damaged; moved to ${copyPath}`);
+  reportDamagedFile({ kind: 'set-aside', path, copyPath });
+  return copyPath;
 }
 
 /** The parser's message is dropped: it quotes the text, which may hold a secret. */

@@ -2,21 +2,9 @@
 // master key stored next to them. The system's credential store is never used, because it could
 // show a password prompt after every upgrade.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import {
-  chmodSync,
-  existsSync,
-  globSync,
-  mkdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { chmodSync, existsSync, globSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import {
-  createFileSync,
-  randomSuffix,
-  renameWithRetrySync,
-} from '@kivostrell/node-kit/atomic-write';
+import { createFileSync, replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import { reportDamagedFile } from '../core/damage-reports.ts';
@@ -38,7 +26,6 @@ export const getSecretRoot = () => join(getDotFolder(), 'app-data');
 
 /** Throws file system errors. */
 export function writeAppSecret(root: string, appId: string, key: string, value: string): void {
-  mkdirSync(join(root, sanitizeSegment(appId), 'secrets'), { recursive: true });
   const masterKey = getMasterKey(root);
   const iv = randomBytes(12);
   const cipher = createCipheriv('aes-256-gcm', masterKey, iv);
@@ -214,15 +201,8 @@ function createMasterKey(root: string): Buffer {
 }
 
 function replaceOwnerOnly(file: string, text: string): void {
-  const temporary = `${file}.tmp-${process.pid}-${Date.now()}-${randomSuffix()}`;
-  try {
-    writeFileSync(temporary, text, { flag: 'wx', mode: 0o600, flush: true });
-    chmodOwnerOnly(temporary);
-    renameWithRetrySync(temporary, file);
-  } catch (error) {
-    removeQuietly(temporary);
-    throw error;
-  }
+  replaceFileSync(file, text, { mode: 0o600, flush: true });
+  chmodOwnerOnly(file);
 }
 
 let hasWarnedOnWindows = false;

@@ -1,10 +1,9 @@
 // Persists the shell window's bounds and theme between runs.
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import type { DesktopWindow, Rectangle } from '@kivostrell/desktop-runtime/interface';
-import { renameWithRetrySync } from '@kivostrell/node-kit/atomic-write';
-import { reportDamagedFile } from '../core/damage-reports.ts';
+import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import { getUserDataDir } from '../core/paths.ts';
+import { readStateFile } from '../core/state-file.ts';
 
 interface WindowState {
   bounds: Rectangle;
@@ -14,37 +13,13 @@ interface WindowState {
 
 const stateFile = () => join(getUserDataDir(), 'window-state.json');
 
-/** Undefined when there is no usable state. A damaged file is renamed, never overwritten. */
-export function readWindowState(): WindowState | undefined {
-  const file = stateFile();
-  if (!existsSync(file)) return undefined;
-  try {
-    const state = JSON.parse(readFileSync(file, 'utf8'));
-    if (isWindowState(state)) return state;
-    throw new Error('it does not hold the place of a window');
-  } catch (error) {
-    console.warn(
-      `[window-state] ${file} cannot be used (${(error as Error).message}). ` +
-        `The window opens in its usual place; the file was kept as ${file}.damaged`,
-    );
-    try {
-      renameSync(file, `${file}.damaged`);
-      reportDamagedFile({ kind: 'set-aside', path: file, copyPath: `${file}.damaged` });
-    } catch {
-      // A file that cannot be moved is simply left alone.
-    }
-    return undefined;
-  }
-}
+export const readWindowState = () => readStateFile(stateFile(), isWindowState);
 
 /** Synchronous, since the window is about to go. */
 export function saveWindowState(window: DesktopWindow, theme: WindowState['theme']): void {
-  const file = stateFile();
+  const state: WindowState = { bounds: window.bounds, isMaximized: window.isMaximized, theme };
   try {
-    const state: WindowState = { bounds: window.bounds, isMaximized: window.isMaximized, theme };
-    mkdirSync(dirname(file), { recursive: true });
-    writeFileSync(`${file}.tmp`, JSON.stringify(state));
-    renameWithRetrySync(`${file}.tmp`, file);
+    replaceFileSync(stateFile(), JSON.stringify(state));
   } catch (error) {
     console.warn(`[window-state] not saved: ${(error as Error).message}`);
   }

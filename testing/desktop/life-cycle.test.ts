@@ -1,5 +1,13 @@
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  globSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -47,8 +55,9 @@ test('a closed window ends the program, and opens in the same place with the nex
   writeFileSync(join(first.userData, '.kivostrell', 'app-permissions.json'), '');
   const third = await openDesktop({ home: first.home });
   expect(third.output()).toContain('window-state.json.damaged');
-  expect(readFileSync(`${stateFile}.damaged`, 'utf8')).toBe('{"bounds":');
-  await third.shell.getByText(`A copy is kept at ${stateFile}.damaged`).waitFor();
+  const [copyPath = ''] = globSync(`${stateFile}.damaged-*`);
+  expect(readFileSync(copyPath, 'utf8')).toBe('{"bounds":');
+  await third.shell.getByText(`A copy is kept at ${copyPath}`).waitFor();
 
   // Damage found while the shell is open joins the notice.
   const permissionsFile = join(third.userData, '.kivostrell', 'app-permissions.json');

@@ -4,7 +4,7 @@ import { ownTools } from './tools/toolbox.ts';
 
 export { createKivoAgentEngine } from './engine.ts';
 export type * from './events.ts';
-export { onCorruptFile } from './files/atomic-file.ts';
+export { onCorruptFile } from './files/state-file.ts';
 export { type ImageSniff, sniffImageMime } from './images.ts';
 export type * from './interface.ts';
 export { openPushStore } from './jobs/push-store.ts';

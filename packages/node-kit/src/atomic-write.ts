@@ -81,18 +81,18 @@ export async function atomicWrite(
 }
 
 /**
- * For small, often rewritten state files: atomic, but not flushed, so it survives a crash of the
- * process and not a power cut. Creates the folder.
+ * For small state files: atomic, and synchronous, so that two read-modify-write cycles never interleave.
+ * Without `flush` it survives a crash of the process, but not a power cut. Creates the folder.
  */
 export function replaceFileSync(
   path: string,
   content: string,
-  { mode }: { mode?: number } = {},
+  { mode, flush }: { mode?: number; flush?: boolean } = {},
 ): void {
   const temporaryPath = temporaryPathFor(path);
   mkdirSync(dirname(path), { recursive: true });
   try {
-    writeFileSync(temporaryPath, content, { mode });
+    writeFileSync(temporaryPath, content, { mode, flush });
     renameWithRetrySync(temporaryPath, path);
   } catch (error) {
     rmSync(temporaryPath, { force: true });

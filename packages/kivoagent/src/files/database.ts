@@ -1,7 +1,8 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { setAside } from './atomic-file.ts';
+import { setAside } from '@kivostrell/node-kit/damaged-file';
+import { reportDamage } from './state-file.ts';
 
 const options = { timeout: 2_000 };
 
@@ -9,7 +10,7 @@ const options = { timeout: 2_000 };
 export function openDatabase(path: string, schema: string): DatabaseSync {
   mkdirSync(dirname(path), { recursive: true });
   // Check up front: one corrupt page would fail every run that reads it.
-  if (existsSync(path) && isDamaged(path)) setAside(path, '-wal', '-shm');
+  if (existsSync(path) && isDamaged(path)) reportDamage(path, setAside(path));
   const database = new DatabaseSync(path, options);
   try {
     database.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; ${schema}`);

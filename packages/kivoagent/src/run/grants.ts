@@ -1,7 +1,7 @@
 // Permissions that the user has granted, either for the engine's lifetime or permanently.
 import { join } from 'node:path';
 import type { PermissionGrant } from '../events.ts';
-import { readJson, writeAtomic } from '../files/atomic-file.ts';
+import { readJson, writePrivate } from '../files/state-file.ts';
 
 export class Grants {
   readonly #path: string;
@@ -22,7 +22,7 @@ export class Grants {
     if (grant === 'session') this.#session.add(key);
     if (grant !== 'always') return;
     this.#lasting().add(key);
-    writeAtomic(this.#path, JSON.stringify([...this.#lasting()]));
+    writePrivate(this.#path, JSON.stringify([...this.#lasting()]));
   }
 
   /** The targets of the lasting ones. */
@@ -42,7 +42,7 @@ export class Grants {
     const kept = [...lasting].filter(isKept);
     if (kept.length === lasting.size) return;
     this.#always = new Set(kept);
-    writeAtomic(this.#path, JSON.stringify(kept));
+    writePrivate(this.#path, JSON.stringify(kept));
   }
 
   #lasting(): Set<string> {

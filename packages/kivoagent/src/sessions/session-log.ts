@@ -12,7 +12,8 @@ import {
 import { appendFile, copyFile } from 'node:fs/promises';
 import type { LanguageModelV4Message } from '@ai-sdk/provider';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
-import { asideName, reportDamage, writeAtomic } from '../files/atomic-file.ts';
+import { damagedCopyPath } from '@kivostrell/node-kit/damaged-file';
+import { reportDamage, writePrivate } from '../files/state-file.ts';
 import { storeImages } from './stored-images.ts';
 
 export type Message = Exclude<LanguageModelV4Message, { role: 'system' }>;
@@ -30,7 +31,7 @@ const header = (sessionId: string) =>
 export const imagesFolderOf = (path: string) => path.replace(/(\.jsonl)?$/, '.images');
 
 export function startLog(path: string, sessionId: string): void {
-  writeAtomic(path, header(sessionId));
+  writePrivate(path, header(sessionId));
   rmSync(imagesFolderOf(path), { recursive: true, force: true });
 }
 
@@ -97,7 +98,7 @@ export function readStart(path: string): Line[] {
 
 /** Keeps a copy of the file, and rewrites it with the lines that can be read. */
 async function repair(path: string, sessionId: string): Promise<void> {
-  const copyPath = asideName(path);
+  const copyPath = damagedCopyPath(path);
   await copyFile(path, copyPath);
   reportDamage(path, copyPath);
   const content = async function* () {
