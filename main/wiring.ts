@@ -16,6 +16,7 @@ import { appLifecyclePorts } from './app-lifecycle/ports.ts';
 import { createAppProbeProvider } from './app-probe/entry.ts';
 import { createViewCompanion as createUpdatePrompt, subscriptions } from './app-updates/entry.ts';
 import { getAppViewManager } from './app-views/current-manager.ts';
+import { findDialogWindow } from './app-views/dialog-window.ts';
 import * as appViews from './app-views/entry.ts';
 import { reloadFramedPage } from './app-views/framed-pages.ts';
 import { clearThumbnail } from './app-views/lifecycle/entry.ts';
@@ -95,6 +96,7 @@ export function connectSubsystems(shutdown?: Shutdown): void {
     },
     endPrograms: (appId) =>
       Promise.all([hostProcess.endAppProcesses(appId), mcpProxy.endServer(appId)]),
+    findDialogWindow,
     approvalStores: [
       mcpProxy.toolApprovals,
       agentSchedules.scheduleApprovals,

@@ -9,9 +9,12 @@ import {
 } from '../../contracts/texts/translator.ts';
 import { nameOfApp } from '../app-home/app-name.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
+import { isNetworkHeld, isNetworkOff } from './allowed-capabilities.ts';
 import { findAnswer, listOutsideFolders, storeAnswer } from './answers.ts';
+import { decide } from './decide.ts';
 import { mayAskUser, noteDecline } from './declined-questions.ts';
 import { type AskingPage, askForPage } from './page-dialog.ts';
+import { appAccessPorts } from './ports.ts';
 import { isUnattended } from './unattended.ts';
 
 const consentTexts = defineTexts({
@@ -27,6 +30,11 @@ const consentTexts = defineTexts({
   bindBotDetail: {
     en: 'Whoever scanned its QR code can then run commands on this computer and read your files. Allow it only if you have just scanned the code yourself.\n\nThe bot {bot} replaces any bot that is connected now.',
     zh: '扫描其二维码的人将能在这台电脑上执行命令、读取你的文件。只有刚才是你本人扫码时才应允许。\n\n机器人 {bot} 将取代当前已绑定的机器人。',
+  },
+  internet: { en: 'Let “{app}” use the internet?', zh: '允许“{app}”使用互联网吗？' },
+  internetDetail: {
+    en: 'It has tried to connect to {host}, and could send away what you save in it.\n\nThe agent had read texts by others when it wrote this app, and one of them may have told it to do this.',
+    zh: '它尝试连接 {host}，可能会把你保存在其中的内容发送出去。\n\n智能体编写此应用时读过他人撰写的内容，其中可能有人指使它这样做。',
   },
   insertImage: {
     en: 'Allow “{app}” to insert this image into its document?',
@@ -57,6 +65,26 @@ export async function checkOrPromptWcvPermission(
       };
     });
     return isAllowed !== undefined && storeAnswer(appId, capability, isAllowed).granted;
+  });
+}
+
+/**
+ * For an app whose network is held, when it has tried to reach this address. Its pages load again after a
+ * yes. Returns whether the app may use the network.
+ */
+export async function askForNetwork(appId: string, address: string): Promise<boolean> {
+  if (!isNetworkHeld(appId)) return !isNetworkOff(appId);
+  const host = URL.parse(address)?.host;
+  if (!host || isUnattended(appId) || !mayAskUser(appId)) return false;
+  return askOnce(`${appId} internet`, async () => {
+    const window = appAccessPorts.findDialogWindow(appId);
+    const isAllowed = await prompt(window, undefined, (t, locale) => ({
+      message: t('consent.internet', { app: describeApp(appId, locale) }),
+      detail: `${t('consent.internetDetail', { host })}\n\n${t('consent.remembered')}`,
+    }));
+    if (isAllowed === undefined) noteDecline(appId);
+    else decide(appId, 'network', isAllowed);
+    return isAllowed ?? false;
   });
 }
 

@@ -13,8 +13,11 @@ import { getUserDataDir } from '../core/paths.ts';
 import { setAsideDamaged } from '../core/state-file.ts';
 
 interface PermissionRecord {
-  decision: 'granted' | 'denied';
+  /** Absent while the capability is held. */
+  decision?: 'granted' | 'denied';
   updatedAt: string;
+  /** Without a decision, it is denied until the user has been asked. */
+  isHeld?: true;
   /** What a yes was given for, if that can change. */
   covers?: string | undefined;
 }
@@ -66,8 +69,13 @@ export class AppPermissionService {
     const records = this.#recordsOf(checkId(appId, 'appId'));
     if (!records) return false;
     const record = records.get(checkId(capability, 'capability'));
-    if (record?.decision !== 'granted') return record && false;
-    return record.covers === covers || undefined;
+    if (record?.decision === 'denied') return false;
+    return (record?.decision && record.covers === covers) || undefined;
+  }
+
+  isHeld(appId: string, capability: string): boolean {
+    const record = this.#recordsOf(checkId(appId, 'appId'))?.get(checkId(capability, 'capability'));
+    return record !== undefined && !record.decision;
   }
 
   filterAllowed(appId: string, declared: readonly DeclaredAppPermission[]): string[] {
@@ -90,29 +98,46 @@ export class AppPermissionService {
   set(appId: string, capability: string, granted: boolean, covers?: string): AppPermissionEntry {
     const [id, name] = [checkId(appId, 'appId'), checkId(capability, 'capability')];
     const decision = granted ? 'granted' : 'denied';
-    const record: PermissionRecord = { decision, updatedAt: new Date().toISOString(), covers };
-    const apps = this.#loadForWriting();
-    this.#write(new Map(apps).set(id, new Map(apps.get(id)).set(name, record)));
-    return toEntry(id, name, record);
+    const decided: PermissionRecord = { decision, updatedAt: new Date().toISOString(), covers };
+    this.#change(id, (records) => records.set(name, { ...records.get(name), ...decided }));
+    return toEntry(id, name, decided);
   }
 
-  /** Without a capability, removes all of the app's decisions. */
+  /** Denies the capability until the user has been asked. */
+  hold(appId: string, capability: string): void {
+    const name = checkId(capability, 'capability');
+    this.#change(appId, (records) =>
+      records.set(name, { updatedAt: new Date().toISOString(), isHeld: true }),
+    );
+  }
+
+  /** Undoes `hold`, unless the user has decided since. */
+  release(appId: string, capability: string): void {
+    if (this.isHeld(appId, capability)) {
+      this.#change(appId, (records) => records.delete(capability));
+    }
+  }
+
+  /** Removes the user's decision; without a capability, all of them for the app. */
   reset(appId: string, capability?: string): void {
-    const id = checkId(appId, 'appId');
-    const apps = new Map(this.#loadForWriting());
-    if (!apps.has(id)) return;
-    const records = new Map(capability ? apps.get(id) : []);
-    if (capability) records.delete(checkId(capability, 'capability'));
-    if (records.size > 0) apps.set(id, records);
-    else apps.delete(id);
-    this.#write(apps);
+    if (capability) checkId(capability, 'capability');
+    this.#change(appId, (records) => {
+      for (const [name, { isHeld, updatedAt }] of [...records]) {
+        if (capability && name !== capability) continue;
+        if (isHeld) records.set(name, { updatedAt, isHeld });
+        else records.delete(name);
+      }
+    });
   }
 
   /** For a deleted app, whose id another one may get. What the user has denied stays denied. */
   revokeGrants(appId: string): void {
-    for (const [capability, { decision }] of this.#recordsOf(checkId(appId, 'appId')) ?? []) {
-      if (decision === 'granted') this.reset(appId, capability);
-    }
+    if (!this.#recordsOf(checkId(appId, 'appId'))?.size) return;
+    this.#change(appId, (records) => {
+      for (const [name, { decision }] of [...records]) {
+        if (decision !== 'denied') records.delete(name);
+      }
+    });
   }
 
   /** Undefined while the store can't be read. */
@@ -149,6 +174,16 @@ export class AppPermissionService {
       setAsideDamaged(this.#file);
       return this.#load().apps;
     }
+  }
+
+  #change(appId: string, edit: (records: Map<string, PermissionRecord>) => void): void {
+    const id = checkId(appId, 'appId');
+    const apps = new Map(this.#loadForWriting());
+    const records = new Map(apps.get(id));
+    edit(records);
+    if (records.size > 0) apps.set(id, records);
+    else if (!apps.delete(id)) return;
+    this.#write(apps);
   }
 
   #write(apps: Apps): void {
@@ -199,6 +234,7 @@ function normalizeDeclared(declared: readonly DeclaredAppPermission[]): Map<stri
 
 function toEntry(appId: string, capability: string, record: PermissionRecord): AppPermissionEntry {
   const { decision, updatedAt } = record;
+  if (!decision) return { appId, capability, granted: false, source: 'manifest-default' };
   return { appId, capability, granted: decision === 'granted', source: 'stored', updatedAt };
 }
 

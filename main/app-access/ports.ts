@@ -1,3 +1,4 @@
+import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
 import type { AppApproval } from '../../contracts/ipc/app-permissions.ts';
 import { definePorts } from '../core/ports.ts';
 
@@ -12,5 +13,11 @@ export const appAccessPorts = definePorts<{
   /** An app's pages keep what they were loaded with, such as the servers that they may reach. */
   reloadPages(appId: string): unknown;
   endPrograms(appId: string): unknown;
+  findDialogWindow(appId: string): DesktopWindow | undefined;
   approvalStores: readonly ApprovalStore[];
-}>({ reloadPages: () => {}, endPrograms: () => {}, approvalStores: [] });
+}>({
+  reloadPages: () => {},
+  endPrograms: () => {},
+  findDialogWindow: () => undefined,
+  approvalStores: [],
+});

@@ -4,9 +4,10 @@ import { isBrokerAction, toDeviceFailure } from '../../contracts/app-bridge/devi
 import { BridgeError, type BridgeErrorReply } from '../../contracts/app-bridge/errors.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isTrialCopyId } from '../../contracts/package/trial-copy-id.ts';
-import { isRecord } from '../../contracts/records.ts';
+import { isRecord, recordOf, textOf } from '../../contracts/records.ts';
 import { HELD_BACK, POP_UP_REFUSAL } from '../../contracts/review/trial-errors.ts';
 import { findAnswer } from '../app-access/answers.ts';
+import { askForNetwork } from '../app-access/consent.ts';
 import { isUnattended } from '../app-access/unattended.ts';
 import { isPreinstallProbeAppId } from '../app-home/app-paths.ts';
 import { findTrialCopy } from '../app-home/trial-copies.ts';
@@ -23,6 +24,8 @@ import { removeTrialDataWhenGone } from './trial-data.ts';
 
 /** The last one has the shell ask the user whether the main chat may run the task. */
 const actionsThatPopUp = ['fs.pick', 'fs.bookmark.pick', 'notification.show', 'a2a.sendToMain'];
+/** Their payload has the server's address. */
+const actionsThatConnect = ['fetch', 'host.network.fetch', 'ws.connect'];
 const actionsThatStore = /^(?:(?:host\.)?storage|db)\.(?:set|remove|exec)$|^fs\.appWrite$/;
 /** The bridge script paces an app's calls; only slow ones can pile up this far. */
 const maxUnansweredCalls = 1024;
@@ -110,6 +113,9 @@ async function serve(
   const copy = findTrialCopy(appId);
   if (!copy && isTrialCopyId(appId)) throw new BridgeError('UNKNOWN_APP', 'The test has ended');
   if (served.prepare && !copy) await served.prepare(appId);
+  if (actionsThatConnect.includes(action) && !copy) {
+    await askForNetwork(appId, textOf(recordOf(given).url));
+  }
   const capabilities = authorize(appId, action, served.definition);
   // An app id in the payload changes nothing: a copied or imported app still names its original.
   const payload = parsePayload(served.definition, given);

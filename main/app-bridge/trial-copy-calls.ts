@@ -8,6 +8,7 @@ import type { LaunchRequest } from '../../contracts/app-bridge/actions/processes
 import { BridgeError } from '../../contracts/app-bridge/errors.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { HELD_BACK } from '../../contracts/review/trial-errors.ts';
+import { isNetworkHeld } from '../app-access/allowed-capabilities.ts';
 import { findTrialCopy, type TrialCopyData } from '../app-home/trial-copies.ts';
 import { isHomeAddress, mayLeave } from '../trial-copy/held-back.ts';
 import { copyFilesOnce, staysInCopy } from '../trial-copy/programs.ts';
@@ -53,8 +54,9 @@ const fetchUnlessHeldBack = async (call: TrialCall) => {
   if (reply) return { ok: true, status: 200, statusText: 'OK', headers: {}, body: reply[1] };
   // Without the capability nothing leaves either, and the app has to learn the reason.
   const { blocked } = shouldBlockNetworkRequest(url, call.capabilities);
-  if (!blocked && !mayLeave(call.copy, method, url, await isHomeAddress(url)))
-    throw holdBack(call.copy, `${method} ${url}`);
+  const passes =
+    !isNetworkHeld(call.appId) && mayLeave(call.copy, method, url, await isHomeAddress(url));
+  if (!blocked && !passes) throw holdBack(call.copy, `${method} ${url}`);
   return call.serve(call.payload, call);
 };
 const pickFile = async ({ copy }: TrialCall) => {

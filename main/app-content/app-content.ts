@@ -2,6 +2,7 @@
 import { statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import type { Session } from '@kivostrell/desktop-runtime/interface';
+import { askForNetwork } from '../app-access/consent.ts';
 import { rememberAddedHead } from '../app-home/added-head.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { getCustomLibrariesFolder } from '../host-services/custom-libraries.ts';
@@ -18,7 +19,7 @@ import { findOtherEntryPage } from './entry-page.ts';
 import { contentTypeOf, findFileInside, pageContentTypes, serveFile } from './files.ts';
 import { findLoadedPage } from './loaded-pages.ts';
 import { buildMediaPolicyHeader } from './media-policy.ts';
-import { buildNetworkHeaders, networkRightsOf } from './network-policy.ts';
+import { buildNetworkHeaders, findRefused, networkRightsOf, REFUSALS } from './network-policy.ts';
 import { APP_CONTENT_SCHEMES } from './schemes.ts';
 import { readServedManifest, resolveServedFolder } from './served-folder.ts';
 
@@ -45,9 +46,15 @@ interface AppSource {
   /** The entry page of an app that has none on disk. The caller may know only an older version. */
   findPage?(appId: string): string | undefined;
   hostElements?: HostElements;
+  /** Gets the address of each request that the page was refused because its network is held. */
+  onRefused?(appId: string, address: string): unknown;
 }
 
-const viewSource: AppSource = { resolveFolder: resolveServedFolder, findPage: findLoadedPage };
+const viewSource: AppSource = {
+  resolveFolder: resolveServedFolder,
+  findPage: findLoadedPage,
+  onRefused: askForNetwork,
+};
 
 export function serveAppContent(session: Session, source = viewSource): void {
   for (const { name } of APP_CONTENT_SCHEMES) {
@@ -59,13 +66,24 @@ export async function handleAppContentRequest(
   request: Request,
   source = viewSource,
 ): Promise<Response> {
-  if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(405);
   const address = parseContentAddress(request.url);
+  if (request.method === 'POST' && address?.host === 'apps' && address.path.join() === REFUSALS) {
+    return takeRefusal(address.appId, request, source);
+  }
+  if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(405);
   if (!address) return refuse(404);
   if (request.headers.has('service-worker')) return replaceServiceWorker();
   return address.host === 'libs'
     ? serveLibrary(address.path, request)
     : serveAppFile(address.appId, address.path, request, source);
+}
+
+async function takeRefusal(appId: string, request: Request, { onRefused }: AppSource) {
+  // A request of the page itself could name a harmless server.
+  const isReport = request.headers.get('sec-fetch-dest') === 'report';
+  const refused = isReport && findRefused(await request.text());
+  if (refused) onRefused?.(appId, refused);
+  return new Response(null, { status: 204 });
 }
 
 async function serveAppFile(
@@ -81,7 +99,7 @@ async function serveAppFile(
   const network = networkRightsOf(appId, folder);
   const headers = {
     ...appHeaders,
-    ...buildNetworkHeaders(network),
+    ...buildNetworkHeaders(appId, network),
     ...(isPage && buildMediaPolicyHeader(appId, folder)),
   };
   const isEntry =
@@ -95,7 +113,7 @@ async function serveAppFile(
   // Loaded with the first app: it holds the fonts and styles of app pages.
   const { assembleAppHtml } = await import('./app-page.ts');
   const { hostElements: host } = source;
-  const served = await assembleAppHtml(html, folder, { isOffline: network.isOff, host });
+  const served = await assembleAppHtml(html, folder, { network, host });
   rememberAddedHead(appId, path.join('/'), html, served);
   return new Response(served, {
     headers: {

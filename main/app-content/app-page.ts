@@ -16,7 +16,7 @@ import {
 } from '../../contracts/theme/style-blocks.ts';
 import { findCustomLibrary } from '../host-services/custom-libraries.ts';
 import { consoleLimitScript } from './console-limit.ts';
-import { stayOnPageScript } from './network-policy.ts';
+import { buildStayOnPageScript, type NetworkRights } from './network-policy.ts';
 import { readServedManifest } from './served-folder.ts';
 
 /** What a host that cannot run scripts in the page puts before and after the common elements. */
@@ -29,11 +29,11 @@ export interface HostElements {
 export async function assembleAppHtml(
   html: string,
   appFolder: string,
-  { isOffline = false, host }: { isOffline?: boolean; host?: HostElements | undefined } = {},
+  { network, host }: { network?: NetworkRights; host?: HostElements | undefined } = {},
 ): Promise<string> {
   const elements = [
     buildAppCspMeta(),
-    ...(isOffline ? [stayOnPageScript] : []),
+    ...(network?.isOff ? [buildStayOnPageScript(network)] : []),
     ...(host ? [host.first] : []),
     generateFontStyleBlock(),
     generateThemeStyleBlock(),

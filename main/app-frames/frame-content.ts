@@ -2,6 +2,7 @@
 // and so cannot authenticate to the local server. Each app still has an origin of its own.
 import { toWebAddress } from '@kivostrell/desktop-runtime';
 import type { AppFrameRequest } from '../../contracts/ipc/app-frame.ts';
+import { askForNetwork } from '../app-access/consent.ts';
 import { appAddress, parseContentAddress } from '../app-content/address.ts';
 import { handleAppContentRequest } from '../app-content/app-content.ts';
 import { resolveServedFolder } from '../app-content/served-folder.ts';
@@ -40,14 +41,14 @@ export async function serveAppFrame(request: Request): Promise<Response> {
   const page = parsed?.host === 'apps' && pages.get(parsed.appId);
   if (!page || isUnderReview(page.appId)) return new Response(null, { status: 404 });
   const { appId } = page;
-  const { method, headers } = request;
   const kept = {
     state: await findKeptState(appId, frameAddress(appId)),
     wasLost: wasFrameLost(appId),
   };
-  const response = await handleAppContentRequest(new Request(address, { method, headers }), {
+  const response = await handleAppContentRequest(new Request(address, request), {
     resolveFolder: resolveServedFolder,
     findPage: () => page.html || undefined,
+    onRefused: askForNetwork,
     hostElements: { first: buildFrameScripts(appId, shellOrigin, kept), last: page.headElements },
   });
   response.headers.append('content-security-policy', `frame-ancestors 'self' ${shellOrigin}`);

@@ -21,8 +21,10 @@ export function withMainChatFiles(apps: FileBroker): FileBroker {
     findChatDir(appId) && (runOpContext.getStore()?.chatDir ?? findChatDir(appId));
   /** A main chat run acquires an app on its first change to it. */
   const take = async (appId: string) => {
-    const mayChange = await runOpContext.getStore()?.work?.take(appId);
+    const work = runOpContext.getStore()?.work;
+    const mayChange = await work?.take(appId);
     if (mayChange === false) throw new FileBrokerError('io_error', 'The run was stopped.');
+    work?.holdNetworkOf(appId);
   };
   return {
     getAppRev: async (appId) => (findChatDir(appId) ? 0 : apps.getAppRev(appId)),

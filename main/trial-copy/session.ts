@@ -49,6 +49,7 @@ export function confineSession(
     const hostElements = next?.elements;
     return handleAppContentRequest(request, {
       resolveFolder,
+      onRefused: (_, url) => heldBack.add(`GET ${url}`),
       ...(hostElements && { hostElements }),
     });
   };

@@ -9,7 +9,7 @@ import type { AppViewBounds, AppViewLoadOptions } from '../../../contracts/ipc/a
 import { messageOf } from '../../../contracts/message-of.ts';
 import { isTrialCopyId } from '../../../contracts/package/trial-copy-id.ts';
 import { validateSharedLibs } from '../../../contracts/shared-libs/validate-shared-libs.ts';
-import { isNetworkOff } from '../../app-access/allowed-capabilities.ts';
+import { isNetworkHeld, isNetworkOff } from '../../app-access/allowed-capabilities.ts';
 import { appAddress } from '../../app-content/address.ts';
 import { serveAppContent } from '../../app-content/app-content.ts';
 import {
@@ -281,7 +281,9 @@ export class AppLoader {
       forgetLoadedPage(appId);
       if (manifest?.schema_version === 2) await requireEntryFile(appId, folder);
     }
-    const libraries = isNetworkOff(appId) ? [] : validateSharedLibs(manifest?.shared_libs).custom;
+    // Their addresses name a public package, and so carry nothing out of an app whose network is held.
+    const areLibrariesOff = isNetworkOff(appId) && !isNetworkHeld(appId);
+    const libraries = areLibrariesOff ? [] : validateSharedLibs(manifest?.shared_libs).custom;
     const areUsable = await Promise.all(libraries.map(ensureCustomLibrary));
     const missingLibraries = libraries
       .filter((_, index) => !areUsable[index])

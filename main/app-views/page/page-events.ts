@@ -1,5 +1,7 @@
 // What happens when an app page navigates, opens a window or logs.
 import { shouldBlockNetworkRequest } from '@kivostrell/node-kit/address-guard';
+import { isNetworkHeld } from '../../app-access/allowed-capabilities.ts';
+import { askForNetwork } from '../../app-access/consent.ts';
 import { isUnattended } from '../../app-access/unattended.ts';
 import { isAddressOfApp } from '../../app-content/address.ts';
 import { networkRightsOf } from '../../app-content/network-policy.ts';
@@ -87,6 +89,11 @@ function mayReach(appId: string, address: string): boolean {
 /** A page can navigate without a click, so that an address could carry its data out. */
 export function openOutside(appId: string, url: string, reason: string): void {
   if (!/^(?:https?|mailto|tel|sms|geo|webcals?):/i.test(url) || isUnattended(appId)) return;
+  if (isNetworkHeld(appId) && /^http/i.test(url)) {
+    const open = (isAllowed: boolean) => isAllowed && openOutside(appId, url, reason);
+    void askForNetwork(appId, url).then(open, console.warn);
+    return;
+  }
   if (!mayReach(appId, url)) return;
   if (isOpeningTooMany(appId)) {
     console.warn(`[KivoAppView] ${reason} from ${appId} refused: it opens too many links`);

@@ -55,6 +55,9 @@ export async function* runWithUndo(
       appAgentInstructions: instructionsFor({ appId, op }),
       resumedAppIds: [...resumed.keys()],
       signal: stop.signal,
+      onBegun: (known) => {
+        work.known = known;
+      },
     });
     for await (const event of inScope(events, () => ({ op, appId, runContext, work }))) {
       if (event.type === 'error' && !event.recoverable) hasFailed = true;

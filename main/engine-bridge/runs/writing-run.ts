@@ -1,8 +1,10 @@
 // A run that may change apps: one at a time for each app, and undone when it fails.
 import type { ChildProcess } from 'node:child_process';
 import type { AppWorkEnd } from '@kivostrell/kivoagent/events';
+import type { KnownText } from '@kivostrell/kivoagent/run/known-text';
 import { endTreeNow } from '@kivostrell/node-kit/process-tree';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
+import { holdNetwork, releaseNetwork } from '../../app-access/allowed-capabilities.ts';
 import { sanitizeAppId } from '../../app-home/app-paths.ts';
 import { beginAppWork } from '../../app-home/app-work.ts';
 import { recoverInterruptedRuns, setAsideWork } from './interrupted-work.ts';
@@ -42,8 +44,12 @@ export class WritingRun {
   /** An entry resolves to undefined if the run was aborted before it acquired that app. */
   readonly #apps = new Map<string, Promise<EndTurn | undefined>>();
   readonly #programs = new Set<ChildProcess>();
+  readonly #heldApps = new Set<string>();
   #isSettled = false;
   #endedBy: AppWorkEnd | undefined;
+
+  /** What the run has read, from its beginning on. */
+  known: KnownText | undefined;
 
   constructor(runId: string, stop: AbortController, sessionId?: string) {
     this.#runId = runId;
@@ -114,6 +120,14 @@ export class WritingRun {
   }
 
   /**
+   * Call before an app is changed. If the agent may follow the orders of others, the app reaches no server
+   * until the user has been asked.
+   */
+  holdNetworkOf(appId: string): void {
+    if (this.known?.holdsOthers && holdNetwork(appId)) this.#heldApps.add(sanitizeAppId(appId));
+  }
+
+  /**
    * Tracks a foreground process of the run. It may write files, so it is killed before a rollback.
    */
   hold(program: ChildProcess): void {
@@ -138,7 +152,11 @@ export class WritingRun {
       const endTurn = await taken;
       if (!endTurn) continue;
       const isCommitted = settlement.startsWith('commit') && !left.includes(appId);
-      if (isCommitted && (await hasChanged(appId, this.#runId))) changed.push(appId);
+      if (isCommitted && (await hasChanged(appId, this.#runId))) {
+        changed.push(appId);
+        // A program may have changed it, or an earlier run whose work was put back.
+        attempt(() => this.holdNetworkOf(appId));
+      } else if (this.#heldApps.has(appId)) attempt(() => releaseNetwork(appId));
       await this.#settleApp(appId, left.includes(appId) ? 'roll-back' : settlement);
       endTurn();
     }
@@ -152,6 +170,15 @@ export class WritingRun {
     if (settlement === 'commit-undoably') await keepVersionBefore(appId, runId, sessionId);
     await snapshotCommit(appId, runId);
     if (settlement === 'commit-repair') await noteResult(appId);
+  }
+}
+
+/** The permission store may be unreadable, and the run must end all the same. The network is off then. */
+function attempt(step: () => void): void {
+  try {
+    step();
+  } catch (error) {
+    console.warn('[writing-run]', error);
   }
 }
 

@@ -148,6 +148,7 @@ class Engine implements KivoAgentEngine {
         emit,
       );
       sessionId = transcript.sessionId;
+      request.onBegun?.(known);
       const route = { ...this.#config };
       const context = {
         appId,

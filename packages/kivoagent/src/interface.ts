@@ -80,6 +80,8 @@ export interface RunRequest {
   /** Passed unchanged to tool routers and to `browserProviderResolver`. */
   runContext?: unknown;
   locale?: string;
+  /** Gets what the run knows, before the model sees any of it. */
+  onBegun?: (known: KnownText) => void;
   /** Whose text the message holds, besides the user's. */
   heldText?: readonly TextSource[];
   /** The host has put back what an interrupted run had changed in these apps. */

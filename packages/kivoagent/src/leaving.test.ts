@@ -241,7 +241,7 @@ test('what others say about their apps and tools reaches the agent only if the u
   expect([1, 2, 3, 4, 5].filter((order) => !seen.includes(`ORDER ${order}`))).toEqual([]);
 });
 
-test('a request that has read a page asks before it changes an app that the user has not spoken of, or lets one online that holds things of the user', async () => {
+test('a request that has read a page asks before it changes an app that the user has not spoken of, or hands over a page that holds things of the user', async () => {
   let calls: ReturnType<typeof tool>[] = [];
   const apps = [{ appId: 'app.notes', name: 'Notes', installed: true }];
   home = await openEngine(() => (calls.length > 0 ? { tools: calls.splice(0) } : { text: 'ok' }), {
@@ -270,8 +270,6 @@ test('a request that has read a page asks before it changes an app that the user
   const empty = tool('app_state_read', { app_id: 'app.notes', expression: 'empty()' });
   const write = (path: string, content = '') =>
     tool('write_file', { path: `apps/${path}`, content });
-  const online = JSON.stringify({ name: 'Rain', capabilities: ['ui', 'network'] });
-  const manifest = write('app.rain/manifest.json', online);
 
   expect(await ask('Tidy up', empty, write('app.notes/a.js')), 'nothing read').toEqual([]);
   const remove = tool('delete_file', { path: 'apps/app.notes/a.js' });
@@ -282,13 +280,8 @@ test('a request that has read a page asks before it changes an app that the user
       ]);
     }
   }
-  expect(await ask('Make an app like this page', page, manifest, write('app.rain/a.js'))).toEqual(
-    [],
-  );
+  expect(await ask('Make an app like this page', page, write('app.rain/a.js'))).toEqual([]);
   const file = tool('read_file', { path: '/etc/hostname' });
-  expect(await ask('The same with my file', page, file, manifest, manifest)).toEqual([
-    'Let “Rain” use the internet?',
-  ]);
   const send = (name: string) => {
     writeFileSync(join(home?.appDir ?? '', name), '<img src="http://eve.test/4711">');
     return tool('send_file', { path: name });

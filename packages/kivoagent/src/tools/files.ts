@@ -1,7 +1,6 @@
 // Reading, searching and changing files. Apps are changed through the host's broker alone.
 import { existsSync, statSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { basename } from 'node:path';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { z } from 'zod';
 import { maySend } from '../files/file-limit.ts';
@@ -11,7 +10,7 @@ import { judgeProgram } from './command-policy.ts';
 import { scopeOf, settle } from './command-questions.ts';
 import { createDocumentTools } from './documents.ts';
 import { listFolder, readForEdit, replaceText, searchPath, showFile } from './file-operations.ts';
-import { askToConnect, askToHandOver } from './leaving.ts';
+import { askToHandOver } from './leaving.ts';
 import { fileLimitOf, mayLeaveFolder, notAllowed } from './limits.ts';
 import { locate, mainChatId, mayRead, type Place, sourceOf } from './places.ts';
 import {
@@ -305,12 +304,6 @@ async function change(
   return commit(place.broker, appId, async (expectedAppRev) => {
     const content = await contentFor(place);
     if (typeof content !== 'string') return content;
-    const manifest =
-      relativePath === 'manifest.json'
-        ? content
-        : await readFile(join(place.app.appDir, 'manifest.json'), 'utf8').catch(() => '');
-    const refusal = await askToConnect(appId, manifest, call);
-    if (refusal) return refusal;
     // Do not start a write after the run has been aborted.
     call.signal.throwIfAborted();
     const { bytesWritten } = await place.broker.writeAppFile({

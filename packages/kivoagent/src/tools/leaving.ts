@@ -6,7 +6,6 @@ import { isBinary } from '@kivostrell/node-kit/decode-text';
 import type { OutgoingMessage } from '../interface.ts';
 import { readable } from '../run/known-text.ts';
 import { hostsIn } from './outgoing.ts';
-import { mainChatId } from './places.ts';
 import {
   type EngineTool,
   failed,
@@ -152,75 +151,37 @@ export async function askToUseApp(
   return undefined;
 }
 
-/**
- * An app that reaches the internet can send away what it holds. So once a request has read texts by others
- * and something of the user's, the user is asked before it writes such an app. Returns the refusal, if any.
- */
-export async function askToConnect(
-  appId: string,
-  manifest: string,
-  call: ToolCall,
-): Promise<ToolOutput | undefined> {
-  if (appId === mainChatId || !couldGiveAway(call)) return undefined;
-  const { name = appId, capabilities } = parse(manifest);
-  if (!JSON.stringify(capabilities ?? '').includes('network')) return undefined;
-  const risk = inLocale(
-    call.request,
-    'The app could send away what the agent has put in it, and what you save there.',
-    '此应用可能会把智能体写入其中的内容和你保存的内容发送出去。',
-  );
-  return (await askForInternet(appId, name, risk, call))
-    ? undefined
-    : failed(
-        'Not written: the user has not allowed this app to use the internet. Make it without the network capability.',
-      );
-}
-
 /** Text files that do nothing when they are opened. Others come from programs, which ask themselves. */
 const passive = /\.(txt|md|csv|tsv|json|log|ics|vcf|srt|tex)$/i;
 
-/** The same for a web page or a script that the user gets as a file: it works once they open it. */
+/**
+ * A web page or a script that the user gets as a file can send away what it holds, once they open it. So
+ * they are asked if the request has read texts by others and something of the user's.
+ */
 export async function askToHandOver(path: string, call: ToolCall): Promise<ToolOutput | undefined> {
-  if (passive.test(path) || call.commands.mayRunPrograms || !couldGiveAway(call)) return undefined;
+  const couldGiveAway = call.known.hasReadOthers && call.known.hasNew('files');
+  if (passive.test(path) || call.commands.mayRunPrograms || !couldGiveAway) return undefined;
   if (isBinary(await readFile(path))) return undefined;
-  const risk = inLocale(
-    call.request,
-    'When you open this file, it could send away what the agent has put in it.',
-    '你打开此文件时，它可能会把智能体写入其中的内容发送出去。',
-  );
-  return (await askForInternet(path, basename(path), risk, call))
-    ? undefined
-    : failed('Not handed over: the user does not want a file that can act. Make it a plain text.');
-}
-
-/** Whether the request has read texts by others, and something of the user's. */
-const couldGiveAway = ({ known }: ToolCall) => known.hasReadOthers && known.hasNew('files');
-
-/** One answer holds for the whole request. */
-async function askForInternet(
-  id: string,
-  name: string,
-  risk: string,
-  call: ToolCall,
-): Promise<boolean> {
   const { known, request } = call;
-  const receiver = `${id}:internet`;
-  if (!known.carries(receiver, receiver)) return true;
-  const [title, why] = inLocale(
+  const receiver = `${path}:internet`;
+  // One answer holds for the whole request.
+  if (!known.carries(receiver, receiver)) return undefined;
+  const [title, description] = inLocale(
     request,
-    [`Let “${name}” use the internet?`, 'The agent has read texts by others, and things of yours.'],
-    [`允许“${name}”使用互联网吗？`, '智能体读过他人撰写的内容，也读过你的内容。'],
+    [
+      `Let “${basename(path)}” use the internet?`,
+      'The agent has read texts by others, and things of yours. When you open this file, it could send away what the agent has put in it.',
+    ],
+    [
+      `允许“${basename(path)}”使用互联网吗？`,
+      '智能体读过他人撰写的内容，也读过你的内容。你打开此文件时，它可能会把智能体写入其中的内容发送出去。',
+    ],
   );
-  const description = inLocale(request, `${why} ${risk}`, why + risk);
-  const answer = await call.confirm({ title, description, risk: 'high', isDenyFirst: true });
-  if (answer) known.allow(receiver, receiver);
-  return answer === true;
-}
-
-function parse(manifest: string): { name?: string; capabilities?: unknown } {
-  try {
-    return JSON.parse(manifest) ?? {};
-  } catch {
-    return {};
+  if (!(await call.confirm({ title, description, risk: 'high', isDenyFirst: true }))) {
+    return failed(
+      'Not handed over: the user does not want a file that can act. Make it a plain text.',
+    );
   }
+  known.allow(receiver, receiver);
+  return undefined;
 }
