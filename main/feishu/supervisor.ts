@@ -13,10 +13,10 @@ import type {
 } from '../../contracts/ipc/feishu.ts';
 import type { Failure } from '../../contracts/ipc/index.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { readMainWindowLocale } from '../core/page-locale.ts';
 import type { ImBridgeContext } from '../im/bridge-context.ts';
 import { OpenItems } from '../im/open-items.ts';
 import { noticeSleep } from '../im/power.ts';
+import { getImTranslator } from '../im/texts.ts';
 import {
   getFeishuFile,
   getOwnerCacheFile,
@@ -185,7 +185,7 @@ export class FeishuSupervisor {
           createLarkSender(runtime, undefined, this.#openReplies).send,
         ),
         resolveOwner,
-        readLocale: readMainWindowLocale,
+        getNotices,
         getInstructions: () => instructionsOf(readTeamConfig()),
       });
       this.#bridge.start();
@@ -275,6 +275,15 @@ export class FeishuSupervisor {
     this.#status = status;
     this.#options.onStatus(status);
   }
+}
+
+async function getNotices() {
+  const t = await getImTranslator();
+  return {
+    waits: t('im.waits'),
+    slowModel: t('im.slowModel'),
+    unfinished: t('im.unfinished'),
+  };
 }
 
 export const resolveBotOwner = (runtime: FeishuRuntimeConfig) =>

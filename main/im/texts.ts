@@ -11,8 +11,12 @@ const im = defineTexts({
     zh: '已中断。如仍需要回复，请重新发送该消息。',
   },
   waits: {
-    en: '(I am still at your earlier message, and read this one afterwards. Reply “stop” to end both.)',
+    en: '(I am still at your earlier message, and read this one afterwards. Reply “stop” to end them all.)',
     zh: '（我还在处理上一条消息，之后再看这一条。回复「停止」可全部取消。）',
+  },
+  slowModel: {
+    en: 'Working… (the model is slow to answer, please wait)',
+    zh: '处理中…（模型响应较慢，请稍候）',
   },
   newConversation: {
     en: 'A new conversation begins here. I no longer know what was said before.',

@@ -131,7 +131,7 @@ test('a message that waits says how to stop, and "stop" ends it with the running
   await logIn();
   wechat.deliver('stall');
   wechat.deliver('please stop');
-  await untilShown(expect.stringContaining('Reply “stop” to end both'));
+  await untilShown(expect.stringContaining('Reply “stop” to end them all'));
   wechat.deliver('stop');
   await untilShown(expect.anything(), 'Cancelled', 'Cancelled');
   // Here the run may not even have begun when the "stop" is there.

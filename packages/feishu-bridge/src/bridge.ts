@@ -1,13 +1,11 @@
-import type { KivoAgentEvent, RunEndedEvent, RunRequest } from '@kivostrell/kivoagent';
+import type { KivoAgentEvent, RunRequest } from '@kivostrell/kivoagent';
 import type { FileLimit } from '@kivostrell/kivoagent/events';
 import { noFiles } from '@kivostrell/kivoagent/files/file-limit';
 import type { CardChannel, ChannelThreadingToolContext } from './card-channel.ts';
 import { formatLarkError } from './lark-errors.ts';
 
 export interface FeishuBridgeConfig {
-  engine: {
-    run(request: RunRequest & Pick<OpenMessage, 'command'>): AsyncIterable<KivoAgentEvent>;
-  };
+  engine: { run(request: RunRequest & { command?: string }): AsyncIterable<KivoAgentEvent> };
   kivoAppId: string;
   appDir: string;
   workspaceDir: string;
@@ -19,14 +17,22 @@ export interface FeishuBridgeConfig {
   getInstructions?(): string | undefined;
   /** Takes a message of the owner. Undefined if it only says "stop", and has ended the others. */
   openMessage(sessionId: string, ownWords: string): OpenMessage | undefined;
-  /** The language of the notices. Never rejects. */
-  readLocale(): Promise<'en' | 'zh'>;
+  /** Never rejects. */
+  getNotices(): Promise<Notices>;
+}
+
+/** What the bot itself writes. */
+interface Notices {
+  /** To a message that has to wait for an earlier one. */
+  waits: string;
+  slowModel: string;
+  unfinished: string;
 }
 
 interface OpenMessage {
   signal: AbortSignal;
   /** What it asks of the host instead of the agent. */
-  command?: 'allow' | 'begin-anew' | undefined;
+  command?: string;
   close(): void;
 }
 
@@ -57,25 +63,6 @@ export interface FeishuBridge {
   dispatch(request: DispatchRequest): DispatchResult;
 }
 
-type Notices = { waits: string; slowModel: string } & Partial<
-  Record<RunEndedEvent['reason'], string>
->;
-
-const NOTICES: Record<'en' | 'zh', Notices> = {
-  en: {
-    waits: 'Working… (one message after the other; reply “stop” to end them all)',
-    slowModel: 'Working… (the model is slow to answer, please wait)',
-    timeout: 'This took too long. Reply “continue” to go on.',
-    max_rounds: 'The limit of steps for one message is reached. Reply “continue” to go on.',
-  },
-  zh: {
-    waits: '处理中…（消息按顺序处理，回复「停止」可全部取消）',
-    slowModel: '处理中…（模型响应较慢，请稍候）',
-    timeout: '处理超时，回复「继续」可以接着做。',
-    max_rounds: '已达到单次处理的步数上限，回复「继续」可以接着做。',
-  },
-};
-
 export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
   const { cardChannel } = config;
   const cancellation = new AbortController();
@@ -98,7 +85,7 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
       const message = isAdmitted && config.openMessage(sessionId, request.ownWords);
       if (!message) return undefined;
       const cardId = cardChannel.postPlaceholder(request.ctx);
-      if (earlier) cardChannel.editCard(cardId, NOTICES[await config.readLocale()].waits);
+      if (earlier) cardChannel.editCard(cardId, (await config.getNotices()).waits);
       return { ...message, cardId };
     });
     const run = Promise.all([opened, earlier]).then(async ([message]) => {
@@ -136,7 +123,7 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
     { cardId, command, signal: stopped }: OpenMessage & { cardId: string },
   ) {
     const signal = AbortSignal.any([cancellation.signal, stopped]);
-    const notices = NOTICES[await config.readLocale()];
+    const notices = await config.getNotices();
     if (signal.aborted) return undefined;
     const watchdog = setTimeout(
       () => cardChannel.editCard(cardId, notices.slowModel),
@@ -171,7 +158,7 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
           if (event.reason === 'aborted') return undefined;
           text = event.finalText || text;
           fileLimit = event.fileLimit;
-          notice = event.reason === 'completed' ? undefined : (notice ?? notices[event.reason]);
+          notice = event.reason === 'completed' ? undefined : (notice ?? notices.unfinished);
           break;
         }
       }
