@@ -9,7 +9,7 @@ import { generateShellThemeVars, resolveTheme } from './theme/shell/index.ts';
 export const PREFERENCES = {
   locale: { key: LOCALE_STORAGE_KEY, values: ['en', 'zh'] },
   themeMode: { key: 'kivo-theme-mode', values: ['dark', 'light'] },
-  shellTheme: { key: 'kivo-shell-theme', values: ['default', 'shadcn', 'planc', 'midnight'] },
+  shellTheme: { key: 'kivo-shell-theme', values: ['default', 'planc', 'midnight', 'shadcn'] },
 } as const;
 
 type Name = keyof typeof PREFERENCES;

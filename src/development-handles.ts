@@ -1,12 +1,12 @@
 // Exposes the stores to the console and to scripts. Only development builds load this.
-import type { ShellTheme } from '../contracts/theme/shell/index.ts';
+import { PREFERENCES } from '../contracts/preferences.ts';
 import { useAgentStore } from './store/agent-store.ts';
 import { useAppStore } from './store/apps/app-store.ts';
 import { useChatStore } from './store/chat/chat-store.ts';
 import { useUIStore } from './store/ui/ui-store.ts';
 import { runtimeValidation } from './sync/runtime-validation.ts';
 
-const themes: readonly ShellTheme[] = ['default', 'midnight', 'shadcn', 'planc'];
+const themes = PREFERENCES.shellTheme.values;
 
 Object.assign(globalThis, {
   __agentStore: useAgentStore,

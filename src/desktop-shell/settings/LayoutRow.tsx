@@ -1,10 +1,9 @@
 import { PanelsTopLeft } from 'lucide-react';
+import { PREFERENCES } from '../../../contracts/preferences.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { useLayoutT } from '../layout-texts.ts';
 import { ChoicePills } from './ChoicePills.tsx';
 import { SettingsRow } from './SettingsRow.tsx';
-
-const layouts = ['default', 'planc', 'midnight', 'shadcn'] as const;
 
 // Each layout mounts the settings anew, so the focus has to move to the new button of the chosen one.
 let isChanging = false;
@@ -25,7 +24,10 @@ export function LayoutRow() {
     >
       <ChoicePills
         label={t('layouts.layout')}
-        choices={layouts.map((value) => ({ value, label: t(`layouts.${value}`) }))}
+        choices={PREFERENCES.shellTheme.values.map((value) => ({
+          value,
+          label: t(`layouts.${value}`),
+        }))}
         value={shellTheme}
         onChange={(layout) => {
           isChanging = layout !== shellTheme;

@@ -28,7 +28,9 @@ export function AppListHeader() {
   const pickFile = () => filePicker.current?.click();
   useEffect(() => {
     const focusSearch = (event: globalThis.KeyboardEvent) => {
-      if (event.key !== 'k' || !(event.ctrlKey || event.metaKey)) return;
+      const { keyCode, ctrlKey, metaKey, altKey, shiftKey } = event;
+      // 75 is K, also in layouts without Latin letters.
+      if (keyCode !== 75 || !(ctrlKey || metaKey) || altKey || shiftKey) return;
       event.preventDefault();
       searchField.current?.focus();
     };

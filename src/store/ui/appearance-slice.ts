@@ -75,11 +75,12 @@ function loadLocale(): Locale {
 
 function loadShellTheme(): ShellTheme {
   const { key } = PREFERENCES.shellTheme;
-  const requested = new URLSearchParams(globalThis.location?.search).get('shell_theme');
-  const stored = readPreference(key);
-  const { shellTheme = 'default' } = preferencesIn({ shellTheme: requested });
-  if (shellTheme !== 'default') return shellTheme;
+  const themeNamed = (name: string | null) => preferencesIn({ shellTheme: name }).shellTheme;
+  const requested = themeNamed(new URLSearchParams(globalThis.location?.search).get('shell_theme'));
+  if (requested && requested !== 'default') return requested;
+  const stored = themeNamed(readPreference(key)) ?? 'default';
+  if (stored !== 'midnight') return stored;
   // This theme lasts for one session only.
-  if (stored === 'midnight') writePreference(key, null);
-  return stored === 'shadcn' || stored === 'planc' ? stored : 'default';
+  writePreference(key, null);
+  return 'default';
 }
