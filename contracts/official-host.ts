@@ -1,7 +1,5 @@
 // Recognises addresses on the official API host, which serves accounts and the model relay.
-
-export const isLoopbackHost = (hostname: string) =>
-  hostname === 'localhost' || hostname === '127.0.0.1' || hostname === '[::1]';
+import { isLoopbackHost } from '@kivostrell/node-kit/loopback-host';
 
 /**
  * Compares the whole host name: a prefix match would accept look-alike hosts. On loopback the port

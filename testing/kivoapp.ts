@@ -3,9 +3,10 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { CLI_SCRIPT_PATH } from '../contracts/authoring/commands.ts';
 
-export const kivoappScript = fileURLToPath(new URL(`../${CLI_SCRIPT_PATH}`, import.meta.url));
+export const kivoappScript = fileURLToPath(
+  new URL('../packages/kivostrell-cli/cli.mjs', import.meta.url),
+);
 
 /** The environment of a user with this home folder, as `openDesktop` lays it out. */
 export const kivoappEnv = (home: string) => ({

@@ -2,8 +2,6 @@
 import type { AppMode } from '../ipc/branch.ts';
 
 export const CLI_VERSION = '0.3.0';
-/** The entry script, relative to the product's root. */
-export const CLI_SCRIPT_PATH = 'packages/kivostrell-cli/cli.mjs';
 
 export const CLI_EXIT = { done: 0, failed: 1, wrongArguments: 2 } as const;
 

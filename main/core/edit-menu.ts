@@ -7,7 +7,7 @@ import type {
 import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
 import { readMainWindowLocale } from './page-locale.ts';
 
-const menu = defineTexts({
+export const editTexts = defineTexts({
   cut: { en: 'Cut', zh: '剪切' },
   copy: { en: 'Copy', zh: '复制' },
   paste: { en: 'Paste', zh: '粘贴' },
@@ -23,7 +23,7 @@ export async function showEditMenu(
 }
 
 export function buildEditMenu(locale: Locale, can: ContextMenuRequest['can']): MenuItem[] {
-  const t = createTranslator({ menu }, () => locale);
+  const t = createTranslator({ menu: editTexts }, () => locale);
   return [
     { role: 'cut', label: t('menu.cut'), isEnabled: can.cut },
     { role: 'copy', label: t('menu.copy'), isEnabled: can.copy },

@@ -1,6 +1,7 @@
 // Addresses of the makers' services. None has a default; an empty string means "not set".
+
+import { isLoopbackHost } from '@kivostrell/node-kit/loopback-host';
 import { withoutEndSlashes } from '../../contracts/end-slashes.ts';
-import { isLoopbackHost } from '../../contracts/official-host.ts';
 
 export const getFeedbackServiceUrl = () =>
   withoutEndSlashes(process.env.KIVOSTRELL_FEEDBACK_API ?? '');

@@ -2,6 +2,7 @@ import type { MenuItem } from '@kivostrell/desktop-runtime/interface';
 import { chooseLocale } from '../../contracts/texts/choose-locale.ts';
 import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
 import { getDesktop } from '../core/desktop.ts';
+import { editTexts } from '../core/edit-menu.ts';
 import { shellWindowPorts } from './ports.ts';
 import { resetZoom, ZOOM_STEP, zoomBy } from './shell-zoom.ts';
 
@@ -14,12 +15,9 @@ const menu = defineTexts({
   installUpdate: { en: 'Install Update v{version}', zh: '立即安装更新 v{version}' },
   close: { en: 'Close Window', zh: '关闭窗口' },
   quit: { en: 'Quit KivoStrell', zh: '退出 KivoStrell' },
+  ...editTexts,
   undo: { en: 'Undo', zh: '撤销' },
   redo: { en: 'Redo', zh: '重做' },
-  cut: { en: 'Cut', zh: '剪切' },
-  copy: { en: 'Copy', zh: '复制' },
-  paste: { en: 'Paste', zh: '粘贴' },
-  selectAll: { en: 'Select All', zh: '全选' },
   zoomIn: { en: 'Zoom In', zh: '放大' },
   zoomOut: { en: 'Zoom Out', zh: '缩小' },
   actualSize: { en: 'Actual Size', zh: '实际大小' },

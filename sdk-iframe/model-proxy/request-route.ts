@@ -1,4 +1,5 @@
 // Reads the model route that a request carries, and finds its endpoint and key.
+import { isLoopbackHost } from '@kivostrell/node-kit/loopback-host';
 import { type ConcreteProtocol, endpointSuffixes } from '@kivostrell/protocol-proxy/protocols';
 import { DEFAULT_CLI_ID } from '../../contracts/authoring/run-request.ts';
 import { buildApiEndpointUrl } from './api-endpoint.ts';
@@ -16,7 +17,6 @@ export interface RequestRoute {
 
 const anthropicHost = /(^|\.)anthropic\.com$/;
 const openAiHost = /(^|\.)openai\.com$/;
-const loopbackHost = /^(localhost|127(\.\d+){3}|\[::1\])$/;
 
 export function readRequestRoute(body: Record<string, unknown>): RequestRoute {
   const text = (field: string) => (typeof body[field] === 'string' ? body[field].trim() : '');
@@ -49,7 +49,7 @@ export function endpointOf({ protocol, baseUrl, endpointPath }: RequestRoute): s
 /** False for a gateway that only speaks Anthropic's protocol. */
 export function isNativeAnthropicRoute({ baseUrl }: RequestRoute): boolean {
   const host = hostnameOf(baseUrl);
-  return !baseUrl || anthropicHost.test(host) || loopbackHost.test(host);
+  return !baseUrl || anthropicHost.test(host) || isLoopbackHost(host);
 }
 
 /** A key from the environment goes only to its own provider or to loopback. Empty if there is none. */
@@ -58,7 +58,7 @@ export function chooseApiKey(route: RequestRoute, env = process.env): string {
   if (isEnvironmentRoute(route, env)) return env.KIVOSTRELL_MODEL_API_KEY ?? '';
   const hosts = [endpointOf(route), ...(route.baseUrl ? [route.baseUrl] : [])].map(hostnameOf);
   const keyFor = (provider: RegExp, key: string | undefined) =>
-    hosts.every((host) => provider.test(host) || loopbackHost.test(host)) ? key : undefined;
+    hosts.every((host) => provider.test(host) || isLoopbackHost(host)) ? key : undefined;
   const openAiKey = route.protocol !== 'anthropic' && keyFor(openAiHost, env.OPENAI_API_KEY);
   return openAiKey || keyFor(anthropicHost, env.ANTHROPIC_API_KEY) || '';
 }

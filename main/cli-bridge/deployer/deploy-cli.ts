@@ -8,6 +8,7 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import { CLI_VERSION } from '../../../contracts/authoring/commands.ts';
 import type { SetupState } from '../../../contracts/ipc/cli-tools.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { getAppVersion } from '../../core/app-version.ts';
@@ -17,7 +18,6 @@ import { readTextIfThere } from '../../core/read-text.ts';
 import { managedCommandPath, wrapperFor, writeExecutable } from './managed-commands.ts';
 import { findBundledAgent, managedAgentPath } from './outside-agent.ts';
 
-const CLI_VERSION = '0.3.0';
 const SETUP_TIMEOUT_MS = 15_000;
 const QUERY_TIMEOUT_MS = 10_000;
 

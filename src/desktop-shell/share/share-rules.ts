@@ -1,3 +1,4 @@
+import { isLoopbackHost } from '@kivostrell/node-kit/loopback-host';
 import type { ShareModeAlias, ShareRegistrationOptions } from '../../../contracts/ipc/share.ts';
 import type { KivoAppEntry } from '../../store/apps/app-entry.ts';
 
@@ -39,4 +40,4 @@ export function countdownBadgeLabel(
 
 /** Such a link would open the receiver's own computer. */
 export const isLoopbackLink = (link: string): boolean =>
-  /^(127(\.\d+){3}|\[::1\]|(.+\.)?localhost)$/.test(URL.parse(link)?.hostname ?? '');
+  isLoopbackHost(URL.parse(link)?.hostname ?? '');

@@ -2,6 +2,7 @@
 import { Agent } from 'node:https';
 import type { Socket } from 'node:net';
 import { connect as connectTls } from 'node:tls';
+import { isLoopbackHost } from '@kivostrell/node-kit/loopback-host';
 import type { Dispatcher } from 'undici';
 
 export type ProxyResolver = (url: string) => Promise<string | undefined> | string | undefined;
@@ -35,7 +36,7 @@ export async function fetchThroughProxy(url: URL, init: RequestInit): Promise<Re
  * and for any without TLS: HTTP proxies seldom pass on their upgrade.
  */
 export async function findProxyAgent(url: URL): Promise<Agent | undefined> {
-  if (url.protocol !== 'https:' || isLocal(url)) return undefined;
+  if (url.protocol !== 'https:' || isLoopbackHost(url.hostname)) return undefined;
   if (!resolveProxy) return new Agent({ proxyEnv: readEnvironment() });
   const proxy = await resolveProxy(url.href);
   if (!proxy) return undefined;
@@ -60,12 +61,10 @@ async function createSocksConnector(proxy: string): Promise<Agent['createConnect
   };
 }
 
-/** Services on this machine are never behind a proxy. */
-const isLocal = ({ hostname }: URL) => /^(localhost|127\.[\d.]+|\[::1\])$/.test(hostname);
-
 /** For the `fetch` of undici. Returns undefined for a direct connection. */
 export async function findProxyDispatcher(url: URL): Promise<Dispatcher | undefined> {
-  if (isLocal(url)) return undefined;
+  // Services on this machine are never behind a proxy.
+  if (isLoopbackHost(url.hostname)) return undefined;
   const proxy = resolveProxy ? await resolveProxy(url.href) : environmentKey();
   if (!proxy) return undefined;
   const known = agents.get(proxy);
