@@ -1,4 +1,4 @@
-import { type ElementLocation, findElementBySelector } from '../page-checks/elements.ts';
+import { type ElementLocation, findElementBySelector } from '../markup/elements.ts';
 import type { EditOperation, KivoEditPatch } from './patch.ts';
 
 export interface EditOperationResult {

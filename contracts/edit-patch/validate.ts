@@ -1,7 +1,7 @@
-import { findElementBySelector, listDeclaredIds } from '../page-checks/elements.ts';
-import { parseSimpleSelector } from '../page-checks/selector.ts';
-import { checkTagBalance } from '../page-checks/tag-balance.ts';
-import { isRawText } from '../page-checks/tags.ts';
+import { findElementBySelector, listDeclaredIds } from '../markup/elements.ts';
+import { parseSimpleSelector } from '../markup/selector.ts';
+import { checkTagBalance } from '../markup/tag-balance.ts';
+import { isRawText } from '../markup/tags.ts';
 import { isRecord } from '../records.ts';
 import { computeRevision, type KivoEditPatch } from './patch.ts';
 

@@ -1,5 +1,5 @@
 // Finds the `defineExport({ name: '…' })` calls of an app's script.
-import { type CodeRegion, scanScriptCode } from '../page-checks/script-code.ts';
+import { type CodeRegion, scanScriptCode } from '../markup/script-code.ts';
 
 interface ExportBinding {
   /** Undefined unless it is a plain string literal. */

@@ -2,7 +2,7 @@
 import { CAPABILITY_OF_PERMISSION } from '../browser/permissions.ts';
 import { getCapabilityTier } from '../capabilities/tiers.ts';
 import type { KivoManifestV2 } from '../manifest/types.ts';
-import { checkTagBalance } from '../page-checks/tag-balance.ts';
+import { checkTagBalance } from '../markup/tag-balance.ts';
 import { validateSharedLibs } from '../shared-libs/validate-shared-libs.ts';
 import type { PackageFileMap, PackageIssue } from './files.ts';
 

@@ -1,4 +1,4 @@
-import { type CodeRegion, findScriptCodeRegions } from '../page-checks/script-code.ts';
+import { type CodeRegion, findScriptCodeRegions } from '../markup/script-code.ts';
 
 const declaration = /[{}]|\b(?:let|const)(?=\s+(?:state|__qv\w*)\b)/g;
 

@@ -2,10 +2,10 @@
 // safely with it; matters of style are warnings.
 import { capabilityFor, listBridgeCalls } from '../guides/bridge-calls.ts';
 import { MAX_PAGE_BYTES } from '../limits.ts';
-import { autoDetectSetup } from '../page-checks/detect-setup.ts';
-import { type CodeRegion, findScriptCodeRegions } from '../page-checks/script-code.ts';
-import { findRawTextEnd, readAttribute, type Tag, TagReader } from '../page-checks/tags.ts';
+import { type CodeRegion, findScriptCodeRegions } from '../markup/script-code.ts';
+import { findRawTextEnd, readAttribute, type Tag, TagReader } from '../markup/tags.ts';
 import { type BlockedCall, findBlockedCalls } from '../static-checks/blocked-calls.ts';
+import { autoDetectSetup } from './detect-setup.ts';
 
 export interface ComplianceInput {
   /** The app's accent colour. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { cpuMsOf } from '../../testing/cpu-time.ts';
-import { autoDetectSetup } from '../page-checks/detect-setup.ts';
 import { autoFixCompliance, buildComplianceReport, validateKivoHtml } from './compliance.ts';
+import { autoDetectSetup } from './detect-setup.ts';
 import type { ReviewResult } from './review.ts';
 import { reviewAgentReply, reviewPackageOnce, reviewPackageRound } from './review-pipeline.ts';
 import { buildReviewReport } from './review-texts.ts';

@@ -1,5 +1,5 @@
 // Checks that an installed page differs from its template only where the install contract allows.
-import { checkTagBalance } from '../page-checks/tag-balance.ts';
+import { checkTagBalance } from '../markup/tag-balance.ts';
 import { placeholderPattern } from './placeholders.ts';
 import type { KivoInstallContract, KivoSlotMarker } from './setup.ts';
 import { generateImmutableSegments, normalizePageText, validateSlotMarkers } from './slots.ts';

@@ -1,5 +1,5 @@
 import { escapeHtml } from '../escape-html.ts';
-import { isRawText, TagReader } from '../page-checks/tags.ts';
+import { isRawText, TagReader } from '../markup/tags.ts';
 import { ownValue } from '../records.ts';
 
 export const placeholderPattern = /\{\{\s*([A-Z_][A-Z0-9_]*)\s*\}\}/g;

@@ -1,6 +1,6 @@
 // Calls that an app page must not make: evaluating text as code, and leaving the page.
 import type { AnyNode } from 'acorn';
-import { findScripts } from '../page-checks/script-code.ts';
+import { findScripts } from '../markup/script-code.ts';
 import { isWindow, memberName, type ParsedScript, parseScript } from './parse-script.ts';
 
 export const BLOCKED_CALL_NAMES = [

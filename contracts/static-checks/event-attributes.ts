@@ -1,7 +1,7 @@
 // Event handler attributes, such as `onclick="save()"`. They see only the page's globals.
 import type { AnyNode } from 'acorn';
 import globals from 'globals';
-import { TagReader } from '../page-checks/tags.ts';
+import { TagReader } from '../markup/tags.ts';
 import { type LoadedPage, lineOf } from './load-page.ts';
 import { listTexts, parseScript, UNKNOWN_PART } from './parse-script.ts';
 

@@ -1,7 +1,7 @@
 // Finds the code that an app's entry page runs: its script elements and the modules they import.
 import type { AnyNode } from 'acorn';
+import { findRawTextEnd, readAttribute, type Tag, TagReader } from '../markup/tags.ts';
 import { type PackageFileMap, textOfFile } from '../package/files.ts';
-import { findRawTextEnd, readAttribute, type Tag, TagReader } from '../page-checks/tags.ts';
 import { validateSharedLibs } from '../shared-libs/validate-shared-libs.ts';
 import {
   isWindow,

@@ -1,5 +1,5 @@
 // Adds to a shared page what it needs to run outside the desktop.
-import { TagReader } from '../../../contracts/page-checks/tags.ts';
+import { TagReader } from '../../../contracts/markup/tags.ts';
 import { stripReservedIdentifiers } from '../../../contracts/page-runtime/reserved-identifiers.ts';
 import { generateRuntimeScriptBlock } from '../../../contracts/page-runtime/state-runtime.ts';
 import {

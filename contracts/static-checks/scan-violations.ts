@@ -1,17 +1,12 @@
 // Scans an app's page and its scripts for code that escapes the sandbox, or that breaks the state
 // runtime of app pages. Agents are given the labels, so keep them stable.
 import type { AnyNode } from 'acorn';
+import { readAttribute, TagReader } from '../markup/tags.ts';
 import { messageOf } from '../message-of.ts';
 import type { PackageFileMap } from '../package/files.ts';
-import { nameBlockedCall } from '../static-checks/blocked-calls.ts';
-import { type LoadedPage, lineOf, loadPage, type PageScript } from '../static-checks/load-page.ts';
-import {
-  isWindow,
-  memberName,
-  readConstantText,
-  UNKNOWN_PART,
-} from '../static-checks/parse-script.ts';
-import { readAttribute, TagReader } from './tags.ts';
+import { nameBlockedCall } from './blocked-calls.ts';
+import { type LoadedPage, lineOf, loadPage, type PageScript } from './load-page.ts';
+import { isWindow, memberName, readConstantText, UNKNOWN_PART } from './parse-script.ts';
 
 export interface Violation {
   label: string;

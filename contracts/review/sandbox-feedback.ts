@@ -1,6 +1,10 @@
 // What the agent is told after the static scan of an app that it delivered.
 import { commentSafeJson } from '../markers/grammar.ts';
-import { formatViolationLines, formatViolationSummary, type Violation } from './scan-violations.ts';
+import {
+  formatViolationLines,
+  formatViolationSummary,
+  type Violation,
+} from '../static-checks/scan-violations.ts';
 
 const ALLOWED_APIS =
   'Note: standard browser APIs (localStorage, fetch, WebSocket, indexedDB, alert, confirm, prompt) are allowed. Do not replace them with bridge calls.';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { readMarkerPayload } from '../markers/grammar.ts';
-import { buildSandboxFeedbackMessage } from './sandbox-feedback.ts';
+import { buildSandboxFeedbackMessage } from '../review/sandbox-feedback.ts';
 import {
   formatViolationSummary,
   scanViolations,
