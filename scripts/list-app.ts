@@ -3,6 +3,7 @@
 import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { LOG_TYPES } from '../contracts/cli-bridge/messages.ts';
 import { buildAppLayoutForBranchOps } from '../main/app-branch/branch-deps.ts';
 import { getAppBranchFreshnessState } from '../main/app-branch/freshness.ts';
 import { newestComparableFileMtimeMs } from '../main/app-branch/hash.ts';
@@ -91,8 +92,7 @@ async function rowOf(name: string, path: string): Promise<string[]> {
 
 /** All logs share one sequence; merge and discard records have none and are placed by time. */
 async function readNewest(id: string, n: number): Promise<JsonlEntry[]> {
-  const logs = ['lifecycle', 'rev-log', 'feedback', 'runtime-errors', 'violations'] as const;
-  const found = (await Promise.all(logs.map((log) => readJsonlTail(id, log, { n })))).flat();
+  const found = (await Promise.all(LOG_TYPES.map((log) => readJsonlTail(id, log, { n })))).flat();
   const events = found.filter(({ seq }) => seq !== undefined);
   events.sort((a, b) => Number(a.seq) - Number(b.seq));
   for (const record of found.filter(({ seq }) => seq === undefined)) {

@@ -13,7 +13,7 @@ interface CoercionResult {
   note: string;
 }
 
-const REQUIRED_FIELDS = ['schema_version', 'id', 'version', 'name', 'entry'];
+export const REQUIRED_FIELDS = ['schema_version', 'id', 'version', 'name', 'entry'];
 const unchanged: CoercionResult = Object.freeze({ changed: false, note: '' });
 
 /** Changes at most the one field that the error of `kivoapp deliver` names. Never throws. */

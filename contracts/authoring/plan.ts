@@ -2,7 +2,9 @@
 
 export type PlanOp = 'create' | 'edit';
 type PlanStatus = 'draft' | 'approved' | 'executing' | 'completed' | 'rejected';
-export type TodoStatus = 'pending' | 'in_progress' | 'completed' | 'blocked' | 'revised';
+/** What the agent may report of a todo. */
+export const TODO_REPORTS = ['in_progress', 'completed', 'blocked', 'revised'] as const;
+export type TodoStatus = 'pending' | (typeof TODO_REPORTS)[number];
 
 export const DEFAULT_EVIDENCE_CHECKS = ['runtime_probe', 'runtime_snapshot', 'sandbox_interact'];
 export const PLAN_READ_TOOLS = ['Read', 'Glob', 'Grep', 'LS'];

@@ -88,6 +88,7 @@ export interface LeaseFacts {
   owner?: string;
 }
 
+/** The logs of an app, which are `.jsonl` files in its container. */
 export const LOG_TYPES = [
   'runtime-errors',
   'violations',
@@ -96,7 +97,7 @@ export const LOG_TYPES = [
   'rev-log',
 ] as const;
 
-type LogType = (typeof LOG_TYPES)[number];
+export type LogType = (typeof LOG_TYPES)[number];
 export type LogEntry = Record<string, unknown>;
 
 export interface LogsRequest {

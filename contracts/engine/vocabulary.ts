@@ -2,7 +2,8 @@
 import type { LLMContentBlock } from '@kivostrell/kivoagent';
 import { defineTexts } from '../texts/translator.ts';
 
-export type KivoAgentOp = 'create' | 'update' | 'convert' | 'debug' | 'monitor' | 'chat';
+export const KIVOAGENT_OPS = ['create', 'update', 'convert', 'debug', 'monitor', 'chat'] as const;
+export type KivoAgentOp = (typeof KIVOAGENT_OPS)[number];
 
 /** The app id of runs that concern no app; the main chat's sessions live under it too. */
 export const MAIN_CHAT_APP_ID = 'main-chat';

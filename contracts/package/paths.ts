@@ -1,3 +1,5 @@
+import { LOG_TYPES } from '../cli-bridge/messages.ts';
+
 /**
  * Whether this names a file inside a package: relative, with "/" between its parts. Manifest check,
  * packer and unpacker share this rule, so what one writes the others accept.
@@ -13,11 +15,7 @@ const V2_RUNTIME_STRIPPED_PATHS: readonly string[] = [
   'logs/',
   'partition/',
   'runtime/',
-  'lifecycle.jsonl',
-  'rev-log.jsonl',
-  'feedback.jsonl',
-  'runtime-errors.jsonl',
-  'violations.jsonl',
+  ...LOG_TYPES.map((name) => `${name}.jsonl`),
   'debug-audit.jsonl',
   'app-health.json',
   'dna.db-wal',

@@ -4,6 +4,7 @@ import { readFileSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { isWithin } from '@kivostrell/node-kit/path-containment';
+import type { LogType } from '../../contracts/cli-bridge/messages.ts';
 import type { AppMode } from '../../contracts/ipc/branch.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
@@ -13,8 +14,7 @@ export type { AppMode };
 export const APP_MAIN_SUBDIR = 'main';
 export const APP_BRANCH_SUBDIR = 'branch';
 
-export type AppLogName =
-  'lifecycle' | 'rev-log' | 'feedback' | 'runtime-errors' | 'violations' | 'debug-audit';
+export type AppLogName = LogType | 'debug-audit';
 
 /** The branch record in an app's container. */
 export const META_FILENAME = 'meta.json';

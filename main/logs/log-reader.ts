@@ -1,9 +1,8 @@
 // Reads the newest entries of an app's log, tolerating a line that is still being written.
+import type { LogType } from '../../contracts/cli-bridge/messages.ts';
 import { parseRecord } from '../../contracts/records.ts';
-import { type AppLogName, resolveAppLogPath } from '../app-home/app-paths.ts';
+import { resolveAppLogPath } from '../app-home/app-paths.ts';
 import { readTextIfThere } from '../core/read-text.ts';
-
-type ReadableLogType = Exclude<AppLogName, 'debug-audit'>;
 
 export interface JsonlTailOptions {
   /** How many entries, 50 when absent. */
@@ -21,7 +20,7 @@ const defaultTail = 50;
 
 export async function readJsonlTail(
   appId: string,
-  log: ReadableLogType,
+  log: LogType,
   options?: JsonlTailOptions,
 ): Promise<JsonlEntry[]> {
   const text = await readTextIfThere(resolveAppLogPath(appId, log));

@@ -1,5 +1,5 @@
 // Keeps the todos of the approved plan in step with the run. Without a plan, nothing happens.
-import type { TodoSummary } from '../../contracts/authoring/plan.ts';
+import { TODO_REPORTS, type TodoSummary } from '../../contracts/authoring/plan.ts';
 import { isOneOf, isRecord } from '../../contracts/records.ts';
 import type { AuthoringPlanStore } from '../plans/plan-store.ts';
 import type { Send } from '../runs/reporting.ts';
@@ -12,8 +12,6 @@ interface Verification {
   /** Tested against a todo's title and note. */
   matcher: RegExp;
 }
-
-const REPORTABLE_STATUSES = ['in_progress', 'completed', 'blocked', 'revised'] as const;
 
 export const VERIFIED_BY_EVIDENCE: Verification = {
   eventType: 'todo_evidence_verified',
@@ -55,7 +53,7 @@ export class PlanTodos {
     const input = readUpdate(rawInput);
     const text = (field: string) => (typeof input[field] === 'string' ? input[field].trim() : '');
     const [todoId, status] = [text('todoId'), text('status')];
-    if (!todoId || !isOneOf(REPORTABLE_STATUSES, status)) {
+    if (!todoId || !isOneOf(TODO_REPORTS, status)) {
       const rejection = { planId: this.#planId, reason: 'invalid_todo_update', input };
       this.#send('todo_event', { type: 'todo_model_update_rejected', ...rejection });
       return;

@@ -3,21 +3,12 @@ import type { KivoAgentEngine, KivoAgentEvent } from '@kivostrell/kivoagent';
 import type { Interruption } from '@kivostrell/kivoagent/events';
 import { randomSuffix } from '@kivostrell/node-kit/atomic-write';
 import { MAX_EVENTS } from '../../../contracts/engine/limits.ts';
-import type { KivoAgentOp } from '../../../contracts/engine/vocabulary.ts';
+import { KIVOAGENT_OPS } from '../../../contracts/engine/vocabulary.ts';
 import type { KivoAgentRunRequest, RoutedAgentEvent } from '../../../contracts/ipc/engine.ts';
 import { isOneOf } from '../../../contracts/records.ts';
 import type { Caller } from '../../ipc/registry.ts';
 import { EventForwarder } from './event-forwarder.ts';
 import { runWithUndo } from './run-with-undo.ts';
-
-const operations: readonly KivoAgentOp[] = [
-  'create',
-  'update',
-  'convert',
-  'debug',
-  'monitor',
-  'chat',
-];
 
 interface ShellRun {
   runId: string | undefined;
@@ -76,7 +67,7 @@ async function run(
   stop: AbortController,
   send: (event: RoutedAgentEvent) => void,
 ): Promise<void> {
-  const op = isOneOf(operations, request.op) ? request.op : 'chat';
+  const op = isOneOf(KIVOAGENT_OPS, request.op) ? request.op : 'chat';
   const runId = request.runId || `${Date.now().toString(36)}-${randomSuffix()}`;
   const forwarder = new EventForwarder(
     {

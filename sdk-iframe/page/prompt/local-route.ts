@@ -9,7 +9,8 @@ import {
 import { userAskedToChooseBeforeActing } from '../../../contracts/authoring/request-text.ts';
 import { t } from '../texts/catalog.ts';
 
-export type Intent = 'chat_only' | 'clarify' | 'create_app' | 'edit_app' | 'ask_choice';
+export const INTENTS = ['chat_only', 'clarify', 'create_app', 'edit_app', 'ask_choice'] as const;
+export type Intent = (typeof INTENTS)[number];
 
 const greeting =
   /^(你好|您好|嗨|哈喽|hello|hi|hey|在吗|在不在|早|早上好|晚上好|下午好)[啊呀吗呢喂!！。.?？]*$/;

@@ -13,15 +13,18 @@ import { callRouting } from '../server-api.ts';
 import { editsExistingApp, getState, type Job, watchConversation, whileWaiting } from '../state.ts';
 import { t } from '../texts/catalog.ts';
 import { messageId } from '../transcript/store/messages.ts';
-import { classifyLocalPromptRoute, type Intent, localChatOnlyReply } from './local-route.ts';
+import {
+  classifyLocalPromptRoute,
+  INTENTS,
+  type Intent,
+  localChatOnlyReply,
+} from './local-route.ts';
 
 interface Route {
   intent: Intent;
   /** Shown if the chat answer fails. */
   reply?: string;
 }
-
-const intents: Intent[] = ['chat_only', 'clarify', 'create_app', 'edit_app', 'ask_choice'];
 
 const describe = (prompt: string, selection: DescribedElement[]) => ({
   prompt,
@@ -46,7 +49,7 @@ export async function resolveRoute(
   if (localPaths.length > 0) return build;
   try {
     const { intent, reply } = await callRouting('/api/route-intent', describe(prompt, selection));
-    return { intent: isOneOf(intents, intent) ? intent : 'clarify', reply: reply?.trim() };
+    return { intent: isOneOf(INTENTS, intent) ? intent : 'clarify', reply: reply?.trim() };
   } catch (error) {
     console.warn('[sdk-iframe] route intent fallback', error);
     return { intent: 'chat_only' };

@@ -5,6 +5,7 @@ import type { McpServer } from '@modelcontextprotocol/server';
 import { z } from 'zod';
 import type { CliVariables } from '../../../../contracts/authoring/commands.ts';
 import { isSafeId } from '../../../../contracts/authoring/ids.ts';
+import { TODO_REPORTS } from '../../../../contracts/authoring/plan.ts';
 import { recordResult } from './results.ts';
 
 /** Only validates: the authoring server owns the plan, and applies the call when it sees it. */
@@ -15,7 +16,7 @@ export function registerTodoTool(server: McpServer, env: CliVariables): void {
       description: 'Reports progress on one todo of the approved plan.',
       inputSchema: z.object({
         todoId: z.string(),
-        status: z.enum(['in_progress', 'completed', 'blocked', 'revised']),
+        status: z.enum(TODO_REPORTS),
         note: z.string().optional(),
         evidenceRef: z.string().optional(),
       }),

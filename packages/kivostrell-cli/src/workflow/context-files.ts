@@ -3,6 +3,7 @@ import { readdirSync, statSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { AuthoringOp } from '../../../../contracts/authoring/commands.ts';
+import { REQUIRED_FIELDS } from '../../../../contracts/authoring/manifest-coercion.ts';
 import { CAPABILITY_TIERS } from '../../../../contracts/capabilities/tiers.ts';
 import { SHARED_LIBRARY_REGISTRY } from '../../../../contracts/shared-libs/registry.ts';
 import type { WorkflowRun } from './run.ts';
@@ -16,7 +17,7 @@ export function describeContext({ installId, runId, dir }: WorkflowRun, op: Auth
     dir,
     layout: 'The app is at the root of this folder. Names that start with a dot are never packed.',
     manifest: {
-      required: ['schema_version', 'id', 'version', 'name', 'entry'],
+      required: REQUIRED_FIELDS,
       entries: 'Leave it out: packing adds the file list.',
       capabilities: Object.keys(CAPABILITY_TIERS),
       shared_libs: Object.keys(SHARED_LIBRARY_REGISTRY),
