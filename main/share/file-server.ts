@@ -7,6 +7,7 @@ import { pipeline } from 'node:stream/promises';
 import { fileURLToPath } from 'node:url';
 import { SHORTCODE_HEADER } from '@kivostrell/share-relay/protocol';
 import { placeInHead } from '../../contracts/page-runtime/place-in-head.ts';
+import { isNetworkOff } from '../app-access/allowed-capabilities.ts';
 import { contentTypeOf, serveFile } from '../app-content/files.ts';
 import type { ActiveShare } from './active-share.ts';
 import {
@@ -19,6 +20,7 @@ import { buildRpcUrl } from './links.ts';
 import { pickShareBannerLang } from './page/banner.ts';
 import { injectVisitorScripts, type VisitorPage } from './page/inject.ts';
 import { VISITOR_NOISE_BUNDLE_PATH } from './page/rpc-client.ts';
+import { listCdnHosts } from './page/shared-libs.ts';
 import { findPublicFile, readSharedManifest } from './shared-app.ts';
 
 const MAX_REQUEST_BODY = 10 * 1024 * 1024;
@@ -80,9 +82,14 @@ async function serve(
   if (size > MAX_FILE_BYTES) {
     return sendText(response, 413, `File Too Large (max ${MAX_FILE_BYTES} bytes)`);
   }
+  const isOffline = isNetworkOff(share.appId);
+  if (isOffline) {
+    const policy = buildOfflinePolicy(buildRpcUrl(publicOrigin, share.shortcode));
+    response.setHeader('content-security-policy', policy);
+  }
   const type = contentTypeOf(file);
   if (!type.startsWith('text/html')) return sendFile(file, request, response);
-  const details = describePage(share, publicOrigin, request);
+  const details = { ...describePage(share, publicOrigin, request), isOffline };
   const madeFrom = JSON.stringify([file, ino, size, mtimeMs, details]);
   const page = await keepPage(share.pages, madeFrom, () => renderPage(file, details));
   // The page holds the share token, which may be rotated.
@@ -113,11 +120,26 @@ async function renderPage(file: string, details: VisitorPage): Promise<Buffer> {
   return Buffer.from(injectVisitorScripts(lacksHead ? placeInHead(html, '') : html, details));
 }
 
+/**
+ * The user's decision holds in visitors' browsers too: an app without network reaches only its host, and the
+ * libraries of its manifest.
+ */
+function buildOfflinePolicy(wsUrl: string): string {
+  const own = "'self' data: blob:";
+  const libraries = listCdnHosts().map((host) => `https://${host}`);
+  return [
+    `default-src ${own} 'unsafe-inline'`,
+    `script-src ${own} 'unsafe-inline' 'unsafe-eval' ${libraries.join(' ')}`,
+    `connect-src ${own} ${new URL(wsUrl).origin}`,
+    "form-action 'self'",
+  ].join('; ');
+}
+
 function describePage(
   { appId, shortcode, shareToken, shareMode = 'collab', pin }: ActiveShare,
   publicOrigin: string,
   request: IncomingMessage,
-): VisitorPage {
+): Omit<VisitorPage, 'isOffline'> {
   const bundleUrl = `/${shortcode}${VISITOR_NOISE_BUNDLE_PATH}`;
   return {
     client: {

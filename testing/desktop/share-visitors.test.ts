@@ -1,5 +1,8 @@
 // A second, ordinary browser visits what the desktop shares through the real relay.
+import { once } from 'node:events';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { extname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { findBrowser } from '@kivostrell/desktop-runtime/browser/find-browser';
@@ -117,6 +120,7 @@ test('visitors have the app state in common, and deleting the app ends its share
     'index.html': `<head></head><body><script>${script}</script><iframe src="part.html"></iframe></body>`,
     'part.html': '<head></head>',
   });
+  await desktop.call('appPermissionsSet', appId, 'network', false);
   const { link } = await share(appId);
   const [one, other] = [await newVisitor(), await newVisitor()];
   let socketCount = 0;
@@ -143,6 +147,17 @@ test('visitors have the app state in common, and deleting the app ends its share
     KivoAgent.create().catch((error) => error.code),
   ])`;
   expect(await other.evaluate(refusals)).toEqual(Array(2).fill('SHARE_MODE_NOT_SUPPORTED'));
+
+  // The user has switched the app's network off.
+  const site = createServer((_request, response) => void response.end());
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  const outside = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+  const leave = (page: Page) =>
+    page.evaluate(`location.assign('${outside}'),
+      fetch('${outside}', { mode: 'no-cors' }).then(() => 'sent', () => 'refused')`);
+  expect(await leave(other)).toBe('refused');
+  expect(await other.evaluate('state.count')).toBe(5);
+  site.close();
 
   expect(await desktop.call('appHtmlDelete', appId)).toMatchObject({ ok: true });
   expect((await other.reload())?.status()).toBe(404);

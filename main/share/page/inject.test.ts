@@ -10,6 +10,7 @@ const page: VisitorPage = {
     pinRequired: false,
   },
   sharedLibs: [],
+  isOffline: false,
   acceptLanguage: 'en-US,zh;q=0.9',
   abuseEmail: 'abuse@relay',
 };

@@ -6,6 +6,7 @@ import {
   generateThemeStyleBlock,
   generateToolkitStyleBlock,
 } from '../../../contracts/theme/style-blocks.ts';
+import { buildStayOnPageScript } from '../../app-content/network-policy.ts';
 import { pickShareBannerLang, renderShareBanner } from './banner.ts';
 import { type RpcClientConfig, renderRpcClientScript } from './rpc-client.ts';
 import { renderSdkStub } from './sdk-stub.ts';
@@ -15,6 +16,8 @@ export interface VisitorPage {
   client: RpcClientConfig;
   /** The manifest's `shared_libs`, unvalidated. */
   sharedLibs: unknown;
+  /** The app may not use the network, so its links must not lead out either. */
+  isOffline: boolean;
   acceptLanguage: string | undefined;
   abuseEmail: string;
 }
@@ -33,7 +36,8 @@ const headScripts = [
 export function injectVisitorScripts(source: string, page: VisitorPage): string {
   const html = stripReservedIdentifiers(source);
   const renderers: Record<string, () => string> = {
-    head: () => `${renderConfig(page.client)}\n  ${headScripts}\n`,
+    head: () =>
+      `${page.isOffline ? buildStayOnPageScript({}) : ''}${renderConfig(page.client)}\n  ${headScripts}\n`,
     '/head': () => renderSharedLibScripts(page.sharedLibs),
     '/body': () => renderShareBanner(pickShareBannerLang(page.acceptLanguage), page),
   };

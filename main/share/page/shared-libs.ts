@@ -20,17 +20,20 @@ export function renderSharedLibScripts(entries: unknown): string {
   return ['', label, ...tags, ''].join('\n  ');
 }
 
+export const listCdnHosts = (): string[] => [
+  ...DEFAULT_ALLOWED_CDN_HOSTS,
+  ...(readShareSetting('ALLOWED_CDN_HOSTS')
+    ?.toLowerCase()
+    .split(/[\s,]+/) ?? []),
+];
+
 function findProblem(cdn: string, { id, integrity }: Record<string, unknown>): string | undefined {
   const url = URL.parse(cdn);
   if (!url) return `rejected — malformed cdn url: ${JSON.stringify(cdn)}`;
   if (url.protocol !== 'https:') {
     return `rejected — only https:// CDN urls are accepted, got ${JSON.stringify(cdn)}`;
   }
-  const moreHosts =
-    readShareSetting('ALLOWED_CDN_HOSTS')
-      ?.toLowerCase()
-      .split(/[\s,]+/) ?? [];
-  if (![...DEFAULT_ALLOWED_CDN_HOSTS, ...moreHosts].includes(url.host)) {
+  if (!listCdnHosts().includes(url.host)) {
     return `rejected — CDN host ${JSON.stringify(url.host)} is not on the allowed list (default: ${DEFAULT_ALLOWED_CDN_HOSTS.join(', ')}; extend via KIVOSTRELL_SHARE_ALLOWED_CDN_HOSTS env var)`;
   }
   if (isText(integrity) && integrityPattern.test(integrity)) return undefined;

@@ -18,6 +18,7 @@ const responseHeaders = [
   'cache-control',
   'content-length',
   'content-range',
+  'content-security-policy',
   'content-type',
   'etag',
   'retry-after',
