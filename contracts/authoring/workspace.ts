@@ -14,6 +14,8 @@ export const WORKSPACE_FILES = {
   context: '.kivostrell-authoring-context.json',
   sourceDiscovery: '.kivostrell-source-discovery.json',
   uploads: '.uploads',
+  /** Exists once the agent has read texts by others. */
+  readOthers: '.kivostrell-read-others',
   /** Cloned sources, and the files that the last edit prepare replaced. */
   toolFolder: '.kivostrell',
 } as const;

@@ -61,6 +61,8 @@ export type InstallRequest = {
   /** False keeps the shell from bringing the app to the front. */
   focus?: boolean;
   runId?: string;
+  /** The app's author has read texts by others, so the user is asked before the app goes online. */
+  hasReadOthers?: boolean;
 } & (
   | { kivoPackage: PackageDescriptor }
   /** The single-page form of older tools; for installs only. */

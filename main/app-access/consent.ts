@@ -15,7 +15,7 @@ import { decide } from './decide.ts';
 import { mayAskUser, noteDecline } from './declined-questions.ts';
 import { type AskingPage, askForPage } from './page-dialog.ts';
 import { appAccessPorts } from './ports.ts';
-import { isUnattended } from './unattended.ts';
+import { askOnceAttended, isUnattended } from './unattended.ts';
 
 const consentTexts = defineTexts({
   question: { en: 'Allow “{app}” to {request}?', zh: '允许“{app}”{request}吗？' },
@@ -75,6 +75,8 @@ export async function checkOrPromptWcvPermission(
 export async function askForNetwork(appId: string, address: string): Promise<boolean> {
   if (!isNetworkHeld(appId)) return !isNetworkOff(appId);
   const host = URL.parse(address)?.host;
+  // The page may then be shown as it is, and the browser reports no address twice.
+  if (isUnattended(appId)) askOnceAttended(appId, () => onRefused(appId, address));
   if (!host || isUnattended(appId) || !mayAskUser(appId)) return false;
   return askOnce(`${appId} internet`, async () => {
     const window = appAccessPorts.findDialogWindow(appId);
@@ -87,6 +89,10 @@ export async function askForNetwork(appId: string, address: string): Promise<boo
     return isAllowed ?? false;
   });
 }
+
+/** Takes the address of a request that the browser has refused to a page. */
+export const onRefused = (appId: string, address: string) =>
+  void askForNetwork(appId, address).catch((error) => console.warn('[app-access]', error));
 
 /** Asks for each bot anew: a stored answer would let the app swap in a stranger's bot later. */
 export async function confirmBotBinding(

@@ -2,7 +2,7 @@
 import { statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import type { Session } from '@kivostrell/desktop-runtime/interface';
-import { askForNetwork } from '../app-access/consent.ts';
+import { onRefused } from '../app-access/consent.ts';
 import { rememberAddedHead } from '../app-home/added-head.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { getCustomLibrariesFolder } from '../host-services/custom-libraries.ts';
@@ -47,13 +47,13 @@ interface AppSource {
   findPage?(appId: string): string | undefined;
   hostElements?: HostElements;
   /** Gets the address of each request that the page was refused because its network is held. */
-  onRefused?(appId: string, address: string): unknown;
+  onRefused?(appId: string, address: string): void;
 }
 
 const viewSource: AppSource = {
   resolveFolder: resolveServedFolder,
   findPage: findLoadedPage,
-  onRefused: askForNetwork,
+  onRefused,
 };
 
 export function serveAppContent(session: Session, source = viewSource): void {

@@ -2,7 +2,7 @@
 // and so cannot authenticate to the local server. Each app still has an origin of its own.
 import { toWebAddress } from '@kivostrell/desktop-runtime';
 import type { AppFrameRequest } from '../../contracts/ipc/app-frame.ts';
-import { askForNetwork } from '../app-access/consent.ts';
+import { onRefused } from '../app-access/consent.ts';
 import { appAddress, parseContentAddress } from '../app-content/address.ts';
 import { handleAppContentRequest } from '../app-content/app-content.ts';
 import { resolveServedFolder } from '../app-content/served-folder.ts';
@@ -48,7 +48,7 @@ export async function serveAppFrame(request: Request): Promise<Response> {
   const response = await handleAppContentRequest(new Request(address, request), {
     resolveFolder: resolveServedFolder,
     findPage: () => page.html || undefined,
-    onRefused: askForNetwork,
+    onRefused,
     hostElements: { first: buildFrameScripts(appId, shellOrigin, kept), last: page.headElements },
   });
   response.headers.append('content-security-policy', `frame-ancestors 'self' ${shellOrigin}`);

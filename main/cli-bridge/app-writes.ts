@@ -10,6 +10,7 @@ import type { InstallError, InstallResult } from '../../contracts/install/record
 import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
 import { peekManifestJson } from '../../contracts/package/zip/unpack.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
+import { holdNetwork } from '../app-access/allowed-capabilities.ts';
 import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../app-branch/branch-deps.ts';
 import { getAppBranchFreshnessState } from '../app-branch/freshness.ts';
 import { readMeta } from '../app-branch/meta.ts';
@@ -41,6 +42,7 @@ const statusOfInstallError: Record<InstallError['code'], number> = {
 export async function installApp(request: BridgeRequest): Promise<InstallResponse> {
   const install = 'html' in request.input ? installPage : installPackage;
   const { appId, installMode } = await install(request);
+  if (request.input.hasReadOthers) holdNetwork(appId);
   const rev = await advanceCliRev(appId);
   announce(request, appId, 'create', installMode);
   request.response.statusCode = 201;
@@ -74,6 +76,7 @@ export async function updateApp(request: BridgeRequest): Promise<UpdateResponse>
     }),
   );
   auditGrants(appId, installMode);
+  if (request.input.hasReadOthers) holdNetwork(appId);
   const rev = await advanceCliRev(appId);
   if (!keepsMainShown(appId, { installMode, runId: optionalText(request.input.runId) })) {
     // The shell reloads only the app that it shows, but the caller's next probe needs the new page.

@@ -17,6 +17,8 @@ import {
   zipOf,
 } from '../../testing/sample-package.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
+import { isNetworkOff } from '../app-access/allowed-capabilities.ts';
+import { getAppPermissions } from '../app-access/permission-store.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
 import { getStagingBase, registerMount, resolveMount } from '../app-home/staging-mounts.ts';
 import { getAppBranchState } from '../app-lifecycle/branch-requests.ts';
@@ -141,6 +143,25 @@ test('an update reaches an app that an older version installed under a short id'
     json: { appId: 'notes' },
   });
   expect(readFiles(resolveAppDir('notes', 'main'))['index.html']).toBe('v1.1.0');
+});
+
+test('an app whose author has read texts by others goes offline, unless the user has decided', async () => {
+  await useInstallFolders();
+  await startBridge();
+  const release = requestFor(zipOf(sampleFiles()));
+  await installService.installArtifact(release);
+  const { artifactPath, checksum } = release;
+  const isOffAfter = async (hasReadOthers: boolean) => {
+    const input = { kivoPackage: { artifactPath, checksum }, hasReadOthers };
+    expect(await callBridge('update', { appId: sampleAppId, input })).toMatchObject({ ok: true });
+    return isNetworkOff(sampleAppId);
+  };
+  expect(await isOffAfter(false)).toBe(false);
+  expect(await isOffAfter(true)).toBe(true);
+  getAppPermissions().set(sampleAppId, 'network', true);
+  expect(await isOffAfter(true)).toBe(false);
+  getAppPermissions().reset(sampleAppId);
+  expect(isNetworkOff(sampleAppId)).toBe(true);
 });
 
 test('the first edit of an imported app can be discarded', async () => {

@@ -6,6 +6,7 @@ import {
   builtInProgram,
   startAgentProcess,
 } from '@kivostrell/coding-agent/client';
+import { noteReads } from '../../contracts/authoring/read-others.ts';
 import type { RunEventDraft } from '../../contracts/authoring/run-events.ts';
 import { sanitizeLogContent } from '../../contracts/log-sanitizer.ts';
 import { messageOf } from '../../contracts/message-of.ts';
@@ -127,8 +128,9 @@ export class CliChatSession {
   }
 
   async #readMessages(): Promise<void> {
-    const { appId, route } = this.#config;
+    const { appId, cwd, route } = this.#config;
     for await (const message of this.#agent) {
+      noteReads(message, cwd);
       const runId = this.#turn?.runId;
       if (message.type === 'result') recordSdkUsage(message, { runId, appId, route });
       for (const draft of this.#turn?.mapper.map(message) ?? []) {

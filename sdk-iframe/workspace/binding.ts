@@ -78,10 +78,11 @@ export function shouldResetAutoSdkWorkspace(draftsRoot: string, request: Workspa
   return !state.lockExists && !(request.existingApp && state.manifestAppId);
 }
 
-/** Uploads arrive before the workspace is prepared, so they don't count. */
+/** Uploads arrive before the workspace is prepared, and a plan may have read some. So they don't count. */
 function hasWorkspaceContent(cwd: string): boolean {
   try {
-    return readdirSync(cwd).some((name) => name !== WORKSPACE_FILES.uploads);
+    const { uploads, readOthers } = WORKSPACE_FILES;
+    return readdirSync(cwd).some((name) => name !== uploads && name !== readOthers);
   } catch {
     return false;
   }

@@ -16,6 +16,7 @@ import type { RunEvent } from '../../contracts/authoring/run-events.ts';
 import type { RunRequest } from '../../contracts/authoring/run-request.ts';
 import type { RunStateReply } from '../../contracts/authoring/server-routes.ts';
 import { callBridge } from '../../contracts/cli-bridge/client.ts';
+import type { AppPermissionEntry } from '../../contracts/ipc/app-permissions.ts';
 import {
   beginChanges,
   counterPage,
@@ -30,6 +31,7 @@ import {
   startAuthoringServer,
 } from '../authoring-server.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
+import { answerMessageBox } from '../message-box.ts';
 import { type ModelTurn, startModelServer } from '../model-server.ts';
 
 const stall: ModelTurn = { end: 'stall' };
@@ -85,6 +87,13 @@ function summarize(events: RunEvent[]) {
 function installedPage(appId: string, copy: 'main' | 'branch'): string | undefined {
   const path = join(desktop.userData, 'apps', appId, copy, 'index.html');
   return existsSync(path) ? readFileSync(path, 'utf8') : undefined;
+}
+
+async function mayConnect(appId: string): Promise<boolean | undefined> {
+  const { permissions } = (await desktop.call('appPermissionsList', appId, ['network'])) as {
+    permissions: AppPermissionEntry[];
+  };
+  return permissions.find(({ capability }) => capability === 'network')?.granted;
 }
 
 const readUsage = () =>
@@ -190,6 +199,7 @@ test('an outside agent creates an app through the proxy', async () => {
   const created = await run(server, fields, writePage(counterPage()));
   expect(created.done, created.text).toMatchObject({ outcome: 'delivered' });
   expect(created.model.requests[0]?.body.model).toBe('gateway-model');
+  expect(await mayConnect(fields.appId)).toBe(true);
 });
 
 test.each([
@@ -288,7 +298,8 @@ test('an attachment and a live input reach the agent, and a dropped reader ends 
   const { path } = (await upload.json()) as { path: string };
   const read = { tools: [{ name: 'Read', input: { file_path: '.uploads/notes.txt' } }] };
   // The retry's wait leaves time for the input.
-  const turns = [{ status: 429, retryAfterMs: 2000 }, read, ...writePage(counterPage()), {}, {}];
+  const page = counterPage().replace('let clicks', "fetch('https://public.test'); let clicks");
+  const turns = [{ status: 429, retryAfterMs: 2000 }, read, ...writePage(page), {}, {}];
   const started = await startRun(server, { appId, localPaths: [path] }, turns);
   await started.response.body?.cancel();
   await started.untilModelCall(1);
@@ -300,6 +311,11 @@ test('an attachment and a live input reach the agent, and a dropped reader ends 
   expect(started.sentText(0)).toContain('- .uploads/notes.txt（文件）');
   expect(started.sentText(2)).toContain('count to ten');
   expect(started.sentText(started.model.requests.length - 1)).toContain('Make it green');
+  // Others may have written the attachment. The question waits while the program tries the new app.
+  await desktop.frame.getByText('It has tried to connect to public.test').waitFor();
+  expect(await mayConnect(appId)).toBe(false);
+  await answerMessageBox(desktop, 'Allow');
+  expect(await mayConnect(appId)).toBe(true);
 });
 
 test.each([

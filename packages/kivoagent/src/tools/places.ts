@@ -1,9 +1,10 @@
 // Resolves the model's paths to a file of an app or to a location outside it.
-import { closeSync, existsSync, openSync, readdirSync, readSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { isReallyWithin, isWithin } from '@kivostrell/node-kit/path-containment';
 import { findUserFolder } from '@kivostrell/node-kit/user-folders';
+import { holdsMail, isFromOthers } from '../files/from-others.ts';
 import type { TextSource } from '../interface.ts';
 import { canHoldOrder } from '../run/recall-conversation.ts';
 import { withoutWrappers } from './command-kinds.ts';
@@ -59,40 +60,14 @@ function inApp(appDir: string, appId: string, path: string): Place {
  */
 export function sourceOf({ absolutePath, app }: Place, run: ToolRun): TextSource | undefined {
   const { appDir, workspaceDir } = run.request;
-  const received = [
-    join(appDir, 'uploads'),
-    join(workspaceDir, 'uploads'),
-    findUserFolder('downloads'),
-  ];
-  if (received.some((dir) => isWithin(dir, absolutePath))) return 'outside';
+  const uploads = [appDir, workspaceDir].map((dir) => join(dir, 'uploads'));
+  if (uploads.some((dir) => isWithin(dir, absolutePath))) return 'outside';
   if (app && run.host.appDataProvider?.isFromOthers?.(app.appId)) return 'outside';
   if (run.mayHoldOthersText(absolutePath)) return 'outside';
   const changedAt = statSync(absolutePath, { throwIfNoEntry: false })?.ctimeMs ?? 0;
   if (run.commands.hasCopies && changedAt >= run.startedAt) return 'outside';
   if (app || isReallyWithin(workspaceDir, absolutePath)) return undefined;
-  // Documents reach people in this form. Their own work has others.
-  const isSent = /\.pdf$/i.test(absolutePath) || holdsMail(startOf(absolutePath));
-  return isSent ? 'outside' : 'files';
-}
-
-/** By the two headers that each mail has: mail programs name their files in many ways, or without an ending. */
-const holdsMail = (text: string) =>
-  text.split(/\n\s*\n/).some((part) => /^From:/im.test(part) && /^Date:/im.test(part));
-
-function startOf(path: string): string {
-  if (!statSync(path, { throwIfNoEntry: false })?.isFile()) return '';
-  const bytes = Buffer.alloc(16_384);
-  try {
-    const file = openSync(path, 'r');
-    try {
-      return bytes.toString('latin1', 0, readSync(file, bytes));
-    } finally {
-      closeSync(file);
-    }
-  } catch {
-    // Whoever reads it gets the error.
-    return '';
-  }
+  return isFromOthers(absolutePath) ? 'outside' : 'files';
 }
 
 /** Programs that say something about files, but nothing of what is in them. */

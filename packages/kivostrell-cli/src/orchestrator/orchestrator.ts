@@ -6,6 +6,7 @@ import type {
   Interjection,
   OrchestratorEvent,
 } from '../../../../contracts/authoring/orchestrator-events.ts';
+import { noteReads } from '../../../../contracts/authoring/read-others.ts';
 import {
   createTranslator,
   defineTexts,
@@ -52,6 +53,7 @@ export async function orchestrate(orchestration: Orchestration): Promise<Authori
   const conversation = new Conversation(agent, (message) => {
     narrator.onMessage(message);
     watch.onMessage(message);
+    noteReads(message, run.dir);
   });
   emit({ kind: 'subagent_spawned', subtaskId: SUBTASK_ID });
   try {

@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import type { AuthoringOp, DeliverResult } from '../../../../contracts/authoring/commands.ts';
 import type { LedgerGate } from '../../../../contracts/authoring/delivery-ledger.ts';
+import { hasReadOthers } from '../../../../contracts/authoring/read-others.ts';
 import type {
   GateFinding,
   WorkflowEvent,
@@ -126,7 +127,12 @@ class Delivery {
     const kivoPackage = { ...file, appId, installMode: chooseInstallMode(), sessionId: runId };
     // The shell leaves an install with a run id to that run's host, and does not open the app.
     const isHosted = kivoPackage.installMode === 'branch';
-    const input = { kivoPackage, focus, runId: isHosted ? runId : undefined };
+    const input = {
+      kivoPackage,
+      focus,
+      runId: isHosted ? runId : undefined,
+      hasReadOthers: hasReadOthers(this.#run.dir),
+    };
     if (this.#op === 'create') {
       if (!app.installed) return callDesktop('install', { input });
       const advice = 'Deliver with `--op update` to replace it, or choose another id.';
