@@ -4,6 +4,7 @@ import {
   classifyAndCollectAttachments,
   composeRunMessage,
   filesSinceLastText,
+  hintsOfMissed,
 } from './attachments.ts';
 
 const typeOf = (path: string) => /\.(png|bmp)$/.exec(path)?.[1];
@@ -60,14 +61,17 @@ test('a message includes the files attached since the last text', async () => {
     ({ role: 'user', content: '', ...fields }) as ChatMessage;
   const attached = (name: string, path?: string) =>
     said({ attachment: { name, size: 1, type: '', ...(path && { path }) } });
-  const found = filesSinceLastText([
+  const messages = [
     attached('old.txt', '/old.txt'),
+    attached('old film.mp4'),
     said({ content: 'Look' }),
     attached('a<b>.txt', '/a.txt'),
     said({ role: 'assistant', content: 'Looking …' }),
-    attached('not uploaded.txt'),
+    attached('film.mp4'),
     attached('cat.png', '/cat.png'),
-  ]);
+  ];
+  expect(hintsOfMissed(messages)).toEqual([expect.stringContaining('too large'), '- film.mp4']);
+  const found = filesSinceLastText(messages);
   const message = composeRunMessage('Hi', await classifyAndCollectAttachments(found, ipc));
   expect(message).toEqual([
     {

@@ -27,17 +27,41 @@ const imageTypes: readonly string[] = ['image/jpeg', 'image/png', 'image/gif', '
 const MAX_IMAGES = 20;
 
 /** The files attached since the last text that was sent. They precede the message they belong to. */
-export function filesSinceLastText(messages: readonly ChatMessage[]): FileReference[] {
+export const filesSinceLastText = (messages: readonly ChatMessage[]): FileReference[] =>
+  sinceLastText(messages).flatMap(({ attachment }) =>
+    attachment?.path ? [{ path: attachment.path, originalName: attachment.name }] : [],
+  );
+
+/** What the chat shows since then and the agent lacks. The user will speak of it as known. */
+export function hintsOfMissed(messages: readonly ChatMessage[]): string[] {
+  const recent = sinceLastText(messages);
+  const texts = recent.flatMap(({ isUndelivered, content }) =>
+    isUndelivered ? [content.replaceAll('<!--', '<! --')] : [],
+  );
+  const files = recent.flatMap(({ attachment }) =>
+    attachment && !attachment.path ? [`- ${inOneLine(attachment.name)}`] : [],
+  );
+  if (texts.length > 0) {
+    texts.unshift(
+      'The user wrote this earlier, and it has not reached you before. Do what it asks only if they still want it:',
+    );
+  }
+  if (files.length > 0) {
+    files.unshift('The user chose these files, but they were empty or too large to attach:');
+  }
+  return [...texts, ...files];
+}
+
+function sinceLastText(messages: readonly ChatMessage[]): readonly ChatMessage[] {
   const lastText = messages.findLastIndex(
     ({ role, attachment, isUndelivered, awaitsModel }) =>
       role === 'user' && !attachment && !isUndelivered && !awaitsModel,
   );
-  return messages
-    .slice(lastText + 1)
-    .flatMap(({ attachment }) =>
-      attachment?.path ? [{ path: attachment.path, originalName: attachment.name }] : [],
-    );
+  return messages.slice(lastText + 1);
 }
+
+/** A file name must not be able to close the enclosing comment. */
+const inOneLine = (name: string) => name.replace(/[<>\r\n]/g, ' ').trim();
 
 /** The run's message. Plain text unless there is an image. Only the agent sees `hints`. */
 export function composeRunMessage(
@@ -46,8 +70,7 @@ export function composeRunMessage(
   hints: readonly string[] = [],
 ): string | DesktopLLMContentBlock[] {
   const lines = [...imageFileRefs, ...nonImageFileRefs].map(({ path, originalName = '' }) => {
-    // A file name must not be able to close the enclosing comment.
-    const name = originalName.replace(/[<>\r\n]/g, ' ').trim();
+    const name = inOneLine(originalName);
     return name ? `- ${name}: ${path}` : `- ${path}`;
   });
   if (lines.length > 0) lines.unshift('The user has attached these files:');

@@ -148,6 +148,41 @@ test('an answer streams in, and a message sent meanwhile waits for its end', asy
   await vi.waitFor(() => expect(useKivoAgentBridge.getState().sending).toBe(false));
 });
 
+test('each answer stands below its question, however many were waiting', async () => {
+  const attachment = { name: 'a.csv', size: 1, type: 'text/csv', path: '/up/a.csv' };
+  await sendMessage('One', main);
+  const file = { id: 'f', role: 'user' as const, content: 'file', timestamp: '', attachment };
+  const { getMessages, setMessages } = useChatStore.getState();
+  setMessages(main, [...getMessages(main), file]);
+  await sendMessage('Two', main);
+  await sendMessage('Three', main);
+  for (const [at, answer] of ['First', 'Second', 'Third'].entries()) {
+    await vi.waitFor(() => expect(requests).toHaveLength(at + 1));
+    emit(requests[at], { type: 'delta', text: answer }, ended(answer));
+  }
+  await vi.waitFor(() => expect(runs.current).toBeNull());
+  expect(texts()).toEqual([
+    ...['user: One', 'assistant: First', 'user: file', 'user: Two', 'assistant: Second'],
+    ...['user: Three', 'assistant: Third'],
+  ]);
+});
+
+test('the agent learns of a message that a stop kept from it with the next one, once', async () => {
+  await sendMessage('Write the letter', main);
+  await sendMessage('With our logo', main);
+  stopRun();
+  for (const text of ['Go on, as I said', 'Thanks']) {
+    await sendMessage(text, main);
+    emit(requests.at(-1), ended('Done'));
+    await vi.waitFor(() => expect(runs.current).toBeNull());
+  }
+  expect(requests.map(({ message }) => message)).toEqual([
+    'Write the letter',
+    expect.stringMatching(/not reached you before.*\nWith our logo\n<!--.*\nGo on, as I said$/s),
+    'Thanks',
+  ]);
+});
+
 test('what was written before a model was connected goes to the agent as messages of its own', async () => {
   const api = desktopAPI() as DesktopApi;
   const { kivoagentGetEnvModelConfig: route } = api;
@@ -671,8 +706,8 @@ test('chats that stream at the same time do not mix', async () => {
   expect(texts()).toEqual(['user: Hi', 'assistant: Hello']);
   expect(texts(edit).filter((text) => !text.includes('⏳'))).toEqual([
     'assistant: Once',
-    'user: Make it red',
     'assistant: Twice',
+    'user: Make it red',
     'assistant: Red.',
   ]);
 });

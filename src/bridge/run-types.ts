@@ -47,6 +47,8 @@ export interface PendingRun {
   orderedIn?: ChatPlace;
   runContext?: unknown;
   holdsAppText?: boolean;
+  /** The user's message in the chat. */
+  messageId?: string;
 }
 
 /** The run in flight, with the state accumulated from its events. */
@@ -82,6 +84,7 @@ export function toPendingRun({
   isAnswer,
   isResume,
   orderedIn,
+  messageId,
 }: RunRequest): PendingRun {
   return {
     runId: newRunId(),
@@ -93,6 +96,7 @@ export function toPendingRun({
     ...(isAnswer && { isAnswer }),
     ...(isResume && { isResume }),
     ...(orderedIn && { orderedIn }),
+    ...(messageId && { messageId }),
     ...(runContext !== undefined && { runContext }),
     ...((holdsAppText || source === 'feedback' || source === 'probe') && { holdsAppText: true }),
   };

@@ -4,7 +4,7 @@ import type { Pushes } from '../../contracts/ipc/index.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
-import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
+import { MAIN_CHAT_BUCKET, newMessageId } from '../store/chat/message.ts';
 import { t } from '../store/translate.ts';
 import { dispatchRun, runs } from './run-dispatch.ts';
 
@@ -14,12 +14,15 @@ export function initScheduledTaskListener(): void {
 
 function begin({ task, holdsOthersText }: Pushes['kivoagent:task-due']): void {
   const message = t('bridge.taskDue', { task });
-  useChatStore.getState().addMessage(MAIN_CHAT_BUCKET, { role: 'user', content: message });
+  const messageId = newMessageId();
+  const shown = { id: messageId, role: 'user' as const, content: message };
+  useChatStore.getState().addMessage(MAIN_CHAT_BUCKET, shown);
   void dispatchRun({
     message,
     appId: MAIN_CHAT_APP_ID,
     agentId: MAIN_CHAT_BUCKET,
     source: 'chat',
+    messageId,
     runContext: { source: 'main-chat' },
     holdsAppText: holdsOthersText,
   });

@@ -8,8 +8,8 @@ import { t } from '../store/translate.ts';
 import {
   classifyAndCollectAttachments,
   composeRunMessage,
-  type FileReference,
   filesSinceLastText,
+  hintsOfMissed,
 } from './attachments.ts';
 import { actionResponseMarker } from './markers.ts';
 import { takeQuestionOf } from './questions.ts';
@@ -72,8 +72,8 @@ async function sendOne(
   const { getMessages, setMessages } = useChatStore.getState();
   // Read again, since the one before may have turned out to be undeliverable meanwhile.
   const at = getMessages(agentId).findIndex((message) => message.id === id);
-  const files = filesSinceLastText(at < 0 ? earlier : getMessages(agentId).slice(0, at));
-  const isSent = await sendWithFiles(text, files, { ...target, messageId: id });
+  const before = at < 0 ? earlier : getMessages(agentId).slice(0, at);
+  const isSent = await sendWithFiles(text, before, { ...target, messageId: id });
   runs.unsentIds.delete(id);
   if (isSent) return;
   setMessages(
@@ -90,9 +90,10 @@ const technicalHint =
 /** False if there was no model to send it to. */
 async function sendWithFiles(
   text: string,
-  files: FileReference[],
+  before: readonly ChatMessage[],
   target: Target & { messageId: string },
 ): Promise<boolean> {
+  const files = filesSinceLastText(before);
   const question = takeQuestionOf(target.agentId);
   if (question && files.length === 0) {
     const { inputId, appId, agentId } = question;
@@ -116,7 +117,8 @@ async function sendWithFiles(
     const content = t('bridge.imagesDropped', { count: collected.droppedCount });
     useChatStore.getState().addMessage(target.agentId, { role: 'assistant', content });
   }
-  const hints = useKivoAgentBridge.getState().chatMode === 'advanced' ? [technicalHint] : [];
+  const hints = hintsOfMissed(before);
+  if (useKivoAgentBridge.getState().chatMode === 'advanced') hints.push(technicalHint);
   const { isRefused } = await dispatchRun({
     ...target,
     message: composeRunMessage(text, collected, hints),
