@@ -1,11 +1,13 @@
+import { execFile } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { promisify } from 'node:util';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { only, openEngine } from '../../../../testing/engine-home.ts';
 import type { ExecResult } from '../interface.ts';
 
 async function openWith(turns: number, input: Record<string, unknown>) {
-  const exec = vi.fn<(program: string) => Promise<ExecResult>>();
+  const exec = vi.fn<(program: string, args: string[]) => Promise<ExecResult>>();
   const script = Array.from({ length: turns }, () => [
     { tools: [{ name: 'execute_code', input }] },
     { text: 'Ran.' },
@@ -61,4 +63,21 @@ test("without a Node of the user's, scripts run with the one that runs this prog
   exec.mockResolvedValue({ stdout: '2', stderr: '', exitCode: 0 });
   await say('Calculate', { op: 'chat' });
   expect(exec.mock.lastCall?.[0]).toBe(process.execPath);
+});
+
+test('a Node script may be a module or CommonJS', async () => {
+  const run = promisify(execFile);
+  const scripts = [
+    "const { join } = require('path');\nconsole.log(join(__dirname, 'a') === join(process.cwd(), 'a'));",
+    "import { join } from 'node:path';\nconst require = join;\nconsole.log(await (require('a') === 'a'));",
+  ];
+  for (const code of scripts) {
+    const { say, exec } = await openWith(1, { language: 'node', code });
+    exec.mockImplementation(async (program, args) => {
+      const output = await run(program, args).catch((error) => error);
+      return { stdout: output.stdout, stderr: output.stderr, exitCode: 0 };
+    });
+    const [end] = only(await say('Calculate', { op: 'chat' }), 'tool_end');
+    expect(end?.summary).toMatch(/^true/);
+  }
 });

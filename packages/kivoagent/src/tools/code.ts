@@ -29,6 +29,13 @@ const programs: Readonly<Record<CodeLanguage, { own: string[]; onPath: string[];
     node: { own: ['bin/node', 'node.exe'], onPath: ['node'], file: 'code.mjs' },
   };
 
+/** Models write modules and CommonJS alike. Both find packages and files from the working folder. */
+const nodeStart = `import { createRequire } from 'node:module';
+globalThis.require = createRequire(process.cwd() + '/');
+globalThis.__dirname = process.cwd();
+await import('./code.mjs');
+`;
+
 /** The install folder of a managed interpreter. It contains `bin`, or the executable on Windows. */
 const codeRuntimeDir = ({ codeRuntimesDir }: EngineOptions, language: CodeLanguage) =>
   join(codeRuntimesDir, language);
@@ -70,8 +77,12 @@ export const codeTool = defineTool({
     }
     const dir = await mkdtemp(join(tmpdir(), 'agent-code-'));
     try {
-      const file = join(dir, programs[language].file);
+      let file = join(dir, programs[language].file);
       await writeFile(file, code);
+      if (language === 'node') {
+        file = join(dir, 'start.mjs');
+        await writeFile(file, nodeStart);
+      }
       const options = { cwd: request.appDir, timeout: timeout_ms };
       const running = host.execProvider.exec(interpreter, [file], options);
       const result = await noteOutput(running, code, request.appDir, call, true);
