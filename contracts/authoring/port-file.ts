@@ -1,5 +1,6 @@
 // How the launcher finds an authoring server, including one that outlived an earlier desktop.
-import { readFileSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
+import { readJsonObject } from '@kivostrell/node-kit/json-file';
 import { isText } from '../records.ts';
 
 /** In the user-data folder. Only its owner can read it. */
@@ -13,13 +14,9 @@ export interface SdkIframePortFile {
 
 /** Undefined for a missing or malformed file. */
 export function readPortFile(path: string): SdkIframePortFile | undefined {
-  try {
-    const { port, pid, token } = JSON.parse(readFileSync(path, 'utf8'));
-    const isValid = [port, pid].every((value) => Number.isInteger(value) && value > 0);
-    return isValid && isText(token) ? { port, pid, token } : undefined;
-  } catch {
-    return undefined;
-  }
+  const { port = 0, pid = 0, token } = readJsonObject<Partial<SdkIframePortFile>>(path) ?? {};
+  const isValid = [port, pid].every((value) => Number.isInteger(value) && value > 0);
+  return isValid && isText(token) ? { port, pid, token } : undefined;
 }
 
 /** Leaves the file alone if another server has published its own record there. */

@@ -1,7 +1,7 @@
 // Node only. The files that tie an authoring workspace to its app and run.
-import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { readJsonObject } from '@kivostrell/node-kit/json-file';
 import type { AuthoringOp } from './commands.ts';
 import type { RunState } from './workflow-events.ts';
 
@@ -61,10 +61,6 @@ export function readWorkspaceLock(
 ): (WorkspaceLockRecord & { lockPath: string }) | null {
   if (typeof dir !== 'string' || !dir) return null;
   const lockPath = join(dir, WORKSPACE_FILES.lock);
-  try {
-    const lock = JSON.parse(readFileSync(lockPath, 'utf8'));
-    return lock.schema === WORKSPACE_SCHEMA ? { ...lock, lockPath } : null;
-  } catch {
-    return null;
-  }
+  const lock = readJsonObject<WorkspaceLockRecord>(lockPath);
+  return lock?.schema === WORKSPACE_SCHEMA ? { ...lock, lockPath } : null;
 }

@@ -4,10 +4,10 @@
 import { closeSync, globSync, openSync, readSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
+import { readJsonObject } from '@kivostrell/node-kit/json-file';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord } from '../../contracts/records.ts';
 import { reportDamagedFile } from './damage-reports.ts';
-import { readJsonObject } from './json-file.ts';
 import { getBrowserProfileDir, getDotFolder, getUserDataDir, WEB_PROFILE_FOLDER } from './paths.ts';
 import { restoreWebStorage } from './web-storage-links.ts';
 

@@ -2,10 +2,10 @@
 // in both copies, because the next merge replaces the main copy with the branch copy.
 import { join } from 'node:path';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
+import { readJsonObject } from '@kivostrell/node-kit/json-file';
 import type { LineageMeta } from '../../contracts/package/lineage.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
 import { readLineage, writeLineage } from '../app-index/lineage.ts';
-import { readJsonObject } from '../core/json-file.ts';
 import { resolveAppDirForOutbound } from './outbound.ts';
 
 /** The caller holds the container lock. A branch copy that has forked meanwhile keeps its fork. */

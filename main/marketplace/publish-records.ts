@@ -1,12 +1,12 @@
 // Which apps this desktop has published, and what they were like then.
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { readJsonObject } from '@kivostrell/node-kit/json-file';
 import type { PublishRecord } from '../../contracts/ipc/marketplace.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isRecord, ownValue } from '../../contracts/records.ts';
 import { hashComparableAppFiles } from '../app-branch/hash.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
-import { readJsonObject } from '../core/json-file.ts';
 import { readStateFile } from '../core/state-file.ts';
 import { marketplaceFile, writeMarketplaceFile } from './files.ts';
 import { readOutboundManifest, resolveAppDirForOutbound, statOutboundPage } from './outbound.ts';

@@ -1,5 +1,5 @@
 // The end of a run that has passed its self-test: a new app gets its main copy, and the run is sealed.
-import { readFileSync } from 'node:fs';
+import { readJsonObject } from '@kivostrell/node-kit/json-file';
 import type { AuthoringOp } from '../../contracts/authoring/commands.ts';
 import { appendWorkflowEvent, writeRunState } from '../../contracts/authoring/run-log.ts';
 import { getRunPaths } from '../../contracts/authoring/workspace.ts';
@@ -67,10 +67,6 @@ export async function sealAuthoringRunState(appId: string, runId: string, op: Au
 }
 
 function readSessionId(runStatePath: string, runId: string): string | undefined {
-  try {
-    const state = JSON.parse(readFileSync(runStatePath, 'utf8'));
-    return state.runId === runId && isText(state.sessionId) ? state.sessionId : undefined;
-  } catch {
-    return undefined;
-  }
+  const state = readJsonObject(runStatePath);
+  return state?.runId === runId && isText(state.sessionId) ? state.sessionId : undefined;
 }

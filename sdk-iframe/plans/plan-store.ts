@@ -1,9 +1,9 @@
 // Plans on disk: one file each, and two append-only logs of their history. Every operation is
 // synchronous, so a binding check and the use of its token cannot be interleaved with another run's.
 import { randomUUID } from 'node:crypto';
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
+import { readJsonObject } from '@kivostrell/node-kit/json-file';
 import { appendJsonLine } from '@kivostrell/node-kit/json-lines';
 import { isSafeId } from '../../contracts/authoring/ids.ts';
 import type {
@@ -53,13 +53,8 @@ export class AuthoringPlanStore {
   }
 
   readPlan(planId: string): AuthoringPlan | null {
-    const path = this.planPath(planId);
-    try {
-      const plan = path && JSON.parse(readFileSync(path, 'utf8'));
-      return Array.isArray(plan?.todos) ? plan : null;
-    } catch {
-      return null;
-    }
+    const plan = readJsonObject<AuthoringPlan>(this.planPath(planId) ?? undefined);
+    return plan && Array.isArray(plan.todos) ? plan : null;
   }
 
   writePlan(plan: AuthoringPlan): AuthoringPlan | null {

@@ -1,9 +1,10 @@
 // What must outlive the server process: a record and an event log per run, and the agent's
 // conversation per app. An operation on an unsafe id touches no file.
 import { createHash } from 'node:crypto';
-import { readFileSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
+import { readJsonObject } from '@kivostrell/node-kit/json-file';
 import { appendJsonLine, readJsonLines } from '@kivostrell/node-kit/json-lines';
 import { isSafeId } from '../../contracts/authoring/ids.ts';
 import { type RunEvent, SSE_SCHEMA_VERSION } from '../../contracts/authoring/run-events.ts';
@@ -13,7 +14,6 @@ import {
   type RuntimeMode,
   TERMINAL_STATUSES,
 } from '../../contracts/authoring/run-record.ts';
-import { isRecord } from '../../contracts/records.ts';
 import type { RunEventRecord } from './event-record.ts';
 
 /** A field that is present but undefined is removed from the record. */
@@ -42,7 +42,7 @@ export class AuthoringRunStore {
   }
 
   readRun(runId: string): AuthoringRunRecord | undefined {
-    return readRecord(this.#path('runs', runId));
+    return readJsonObject(this.#path('runs', runId));
   }
 
   upsertRun(runId: string, patch: RunPatch): AuthoringRunRecord | undefined {
@@ -82,7 +82,7 @@ export class AuthoringRunStore {
   }
 
   readSession(mode: RuntimeMode, appId = ''): ProviderSession | undefined {
-    return readRecord(this.#sessionPath(mode, appId));
+    return readJsonObject(this.#sessionPath(mode, appId));
   }
 
   /** Merges into the stored record. Writes nothing without a conversation id. */
@@ -162,20 +162,11 @@ function failed(
     : { status: 'failed_terminal', terminalReason: reason };
 }
 
-function readRecord<Stored>(path: string | undefined): Stored | undefined {
-  try {
-    const value: unknown = path && JSON.parse(readFileSync(path, 'utf8'));
-    return isRecord(value) ? (value as Stored) : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
 function mergeRecord<Stored>(path: string | undefined, patch: object): Stored | undefined {
   if (!path) return undefined;
   const now = new Date().toISOString();
   const defaults = { schemaVersion: SSE_SCHEMA_VERSION, createdAt: now };
-  const next = { ...defaults, ...readRecord<object>(path), ...patch, updatedAt: now };
+  const next = { ...defaults, ...readJsonObject(path), ...patch, updatedAt: now };
   replaceFileSync(path, `${JSON.stringify(next, null, 2)}\n`);
   return next as Stored;
 }

@@ -1,13 +1,14 @@
 // Remembers each app's last agent conversation, and decides whether a run may resume it.
 // Bookkeeping never fails a run: an unreadable record is absent, and a failed write is logged.
-import { readFileSync, rmSync, statSync } from 'node:fs';
+import { rmSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
+import { readJsonObject } from '@kivostrell/node-kit/json-file';
 import { isSafeId } from '../../contracts/authoring/ids.ts';
 import { SSE_SCHEMA_VERSION } from '../../contracts/authoring/run-events.ts';
 import { WORKSPACE_FILES } from '../../contracts/authoring/workspace.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { isRecord, isText } from '../../contracts/records.ts';
+import { isText } from '../../contracts/records.ts';
 import { AUTHORING_RESUME_REQUEST_BYTE_LIMIT } from '../model-proxy/anthropic-proxy.ts';
 import { type AuthoringRunStore, hashRunConfig } from '../runs/run-store.ts';
 
@@ -135,14 +136,14 @@ export class SdkSessions {
   #readCurrent(appId: string): SdkSessionMeta | undefined {
     const stored = this.#store.readSession('sdk', appId);
     if (idOf(stored)) return stored;
-    const copy = readRecord(this.#metaPath(appId));
+    const copy = readJsonObject<SdkSessionMeta>(this.#metaPath(appId));
     if (copy) logFailure(appId, () => this.#store.writeSession('sdk', appId, copy));
     return copy;
   }
 
   #migrateLegacyFile(appId: string): SdkSessionMeta | null {
     const path = join(this.#draftsRoot, appId, legacyFileName);
-    const legacy = readRecord(path);
+    const legacy = readJsonObject<SdkSessionMeta>(path);
     if (legacy) logFailure(appId, () => rmSync(path));
     if (!isText(legacy?.sessionId)) return null;
     this.writeSdkSessionId(appId, legacy.sessionId);
@@ -193,15 +194,6 @@ const isSameConversation = (previous: SdkSessionMeta, next: SdkSessionMeta) =>
   [previous, next].every(({ runtimeMode = 'sdk' }) => runtimeMode === 'sdk') &&
   previous.configHash === next.configHash &&
   previous.workspaceGeneration === next.workspaceGeneration;
-
-function readRecord(path: string): SdkSessionMeta | undefined {
-  try {
-    const value: unknown = JSON.parse(readFileSync(path, 'utf8'));
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
-}
 
 function logFailure(appId: string, write: () => unknown): void {
   try {
