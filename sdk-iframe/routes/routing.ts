@@ -15,7 +15,10 @@ export function routingRoutes(context: ServerContext): Hono {
   const post = (task: (input: RoutingInput) => Promise<object>) => async (c: Context) =>
     Response.json(await task(readRoutingInput(await readJsonBody(c.req))));
   const understandWithAgent = (input: RoutingInput) =>
-    understand(input, (route, prompt) => askAgent(context, route, prompt));
+    understand(input, {
+      askAgent: (route, prompt) => askAgent(context, route, prompt),
+      appNames: context.installedApps.listNames(),
+    });
   const answerWithEvidence = (input: RoutingInput) =>
     answerChat(input, {
       discoveryPath: context.config.discoveryPath,

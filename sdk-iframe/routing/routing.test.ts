@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -58,6 +58,17 @@ test('an English user’s messages reach the model in English prompts', async ()
   }
   expect(model.requests).toHaveLength(4);
   expect(JSON.stringify(model.requests.map((one) => one.body))).not.toMatch(/\p{Script=Han}/u);
+});
+
+test('the confirmation of a new app knows the apps that the user may mean instead', async () => {
+  const { ask, model, server } = await setUp([{ text: 'Hm' }]);
+  const folder = join(server.config.appDataRoot, 'app.local.app-tea', 'main');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'index.html'), '<h1>Tea</h1>');
+  const manifest = { schema_version: 2, id: 'app.local.app-tea', name: 'Çay' };
+  writeFileSync(join(folder, 'manifest.json'), JSON.stringify(manifest));
+  await ask('understand', { locale: 'en', protocol: 'openai-chat', prompt: 'Çaya fiyat ekle' });
+  expect(JSON.stringify(model.requests[0]?.body)).toMatch(/apps .*Çay.*request: Çaya/);
 });
 
 test('every task has a fallback, which shows the key nowhere', async () => {

@@ -1,11 +1,11 @@
 // Finds an app's files under either form of its id, in any layout that a desktop has ever written.
 // Nothing is cached, because the desktop installs and promotes apps at any time.
-import { type Stats, statSync } from 'node:fs';
+import { existsSync, readdirSync, type Stats, statSync } from 'node:fs';
 import { basename, join, posix } from 'node:path';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { isSafeId } from '../../contracts/authoring/ids.ts';
 import type { PreviewCandidate } from '../../contracts/authoring/run-events.ts';
-import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
+import { readAppV2Manifest, readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
 import { toReverseDnsAppId } from '../../contracts/package/app-id.ts';
 import type { ServerConfig } from './config.ts';
 
@@ -39,6 +39,12 @@ export class InstalledApps {
     const manifests = ['kivo.json', 'manifest.json'].map((name) => join(copy.appDir, name));
     const manifestPath = manifests.find(statFile) ?? null;
     return { ...copy, entryPath: join(copy.appDir, entry), manifestPath };
+  }
+
+  listNames(): string[] {
+    const ids = existsSync(this.#appsRoot) ? readdirSync(this.#appsRoot) : [];
+    const apps = ids.map((id) => this.getInstalledAppReference(id));
+    return apps.flatMap((app) => (app && readAppV2Manifest(app.appDir)?.name) || []);
   }
 
   /** A new app has only a branch copy until it is promoted. */
