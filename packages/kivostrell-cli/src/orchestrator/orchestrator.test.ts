@@ -174,7 +174,7 @@ test('syntax and manifest errors go back to the model, twice at most', async () 
     { kind: 'fix' },
     { KIVOSTRELL_LOCALE: 'zh' },
   );
-  expect(sent(0)).toContain('Write to the user in Simplified Chinese');
+  expect(sent(0)).toContain('if in doubt, it is Simplified Chinese');
   expect(sent(2)).toMatch(/code\/app.js:1 .*color must be a string/);
   expect(model.requests).toHaveLength(5);
   expect(dataOf(ended).problems).toEqual(['color must be a string if present']);

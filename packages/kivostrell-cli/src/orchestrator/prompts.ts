@@ -36,12 +36,9 @@ const closedInstruction =
 
 const languageNames: Record<Locale, string> = { en: 'English', zh: 'Simplified Chinese' };
 
+/** A request of the desktop quotes the user's. */
 const requestLanguage = (locale: Locale) =>
   `The user's own words in this request show their language; if in doubt, it is ${languageNames[locale]}.`;
-
-/** A repair goal is the server's text, so it does not show the user's language. */
-const repairLanguage = (locale: Locale) =>
-  `The desktop wrote this request, not the user. Write to the user in ${languageNames[locale]}, and keep the app's texts in the language that they have.`;
 
 const specInstruction =
   'In this turn write only spec/requirements.md, spec/design.md and spec/tasks.md, and sum them up. The build follows in the next turn.';
@@ -68,7 +65,7 @@ export function buildFirstMessage(
   const request = [
     `# Task\n\nThe app id is ${run.installId}. ${instructions[task.kind]}`,
     beginsClosed && closedInstruction,
-    task.kind === 'fix' ? repairLanguage(locale) : requestLanguage(locale),
+    requestLanguage(locale),
     writesSpec && specInstruction,
     `<request>\n${task.goal}\n</request>`,
     references.length > 0 &&
