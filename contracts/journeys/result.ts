@@ -6,7 +6,7 @@ export interface JourneyResult {
   durationMs: number;
   /** What the app threw or logged as an error on the way. */
   errors: string[];
-  /** The labels of the controls that it has used. */
+  /** The labels of the controls that it has used, or names after its miss. */
   used: string[];
   /** Undefined if the app did everything as expected. */
   miss?: {

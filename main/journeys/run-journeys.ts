@@ -3,7 +3,12 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Journey } from '../../contracts/journeys/journeys.ts';
 import type { JourneyResult } from '../../contracts/journeys/result.ts';
-import { actions, type JourneyStep, type SingleStep } from '../../contracts/journeys/steps.ts';
+import {
+  actions,
+  isUse,
+  type JourneyStep,
+  type SingleStep,
+} from '../../contracts/journeys/steps.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
 import { findTrialCopy, type TrialCopyData } from '../app-home/trial-copies.ts';
 import type { RuntimePage } from '../app-views/runtime-page.ts';
@@ -61,7 +66,8 @@ async function runJourney(
   }
   const durationMs = Math.round(performance.now() - startedAt);
   const errors = page.errors.slice(0, MAX_ERRORS);
-  const used = [...page.used];
+  const left = miss ? journey.steps.slice(miss.step - 1) : [];
+  const used = [...new Set([...page.used, ...namedControls(left)])];
   const result = { goal: journey.goal, durationMs, errors, used, ...(miss && { miss }) };
   return { result, wasBusy: page.wasBusy };
 }
@@ -83,6 +89,13 @@ async function findMiss(
   }
   return undefined;
 }
+
+/** A control that stands behind a miss has its journey all the same. */
+const namedControls = (steps: JourneyStep[]): string[] =>
+  steps.flatMap((step) => {
+    if (step[0] === 'repeat') return namedControls(step[2]);
+    return isUse(step) ? [step[1] ?? []].flat().map(String) : [];
+  });
 
 function* unroll(step: JourneyStep): Generator<SingleStep> {
   if (step[0] !== 'repeat') return void (yield step);

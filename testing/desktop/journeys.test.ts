@@ -254,6 +254,8 @@ test('a journey misses what a user could not reach or read, and says what there 
     expect(results[index]?.miss, `case ${index}`).toMatchObject({ step });
     expect(results[index]?.miss?.expected).toMatch(expected);
   }
+  // The author isn't asked for a journey that the app has only stopped too early.
+  expect(results[2]?.used).toContain('Ad');
 });
 
 const trip = `<!doctype html><h1>Trip</h1><p id="day"></p><ul></ul>
