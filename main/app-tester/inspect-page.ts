@@ -1,4 +1,3 @@
-// biome-ignore-all lint/performance/useDomNodeTextContent: the rendered text is what a user sees
 // What can be seen to be wrong without using the page: buttons that nothing listens to, values that
 // are missing, and a page that is wider than a phone.
 import { callSource } from '@kivostrell/desktop-runtime';

@@ -1,5 +1,4 @@
 // The script that measures an app's controls. It leaves the page as it was.
-// biome-ignore-all lint/performance/useDomNodeTextContent: the rendered text is what a user sees
 
 export interface VisualProbeControl {
   tag: string;

@@ -55,7 +55,6 @@ function capture(): void {
       errors,
       csp,
       stateType: typeof (window as { state?: unknown }).state,
-      // biome-ignore lint/performance/useDomNodeTextContent: only visible text counts
       bodyTextLength: document.body?.innerText.trim().length ?? 0,
       hasInteractive: Boolean(document.body?.querySelector(controls)),
     };

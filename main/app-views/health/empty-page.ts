@@ -65,7 +65,6 @@ export function watchForEmptyPage(manager: KivoAppViewManager, entry: AppViewEnt
 function showsNothing(): boolean {
   const { body } = document;
   if (!body) return true;
-  // biome-ignore lint/performance/useDomNodeTextContent: only rendered text counts
   if (body.innerText.trim() !== '') return false;
   return ![...body.querySelectorAll('*')].some((element) => {
     const { width, height } = element.getBoundingClientRect();

@@ -53,7 +53,6 @@ export function extractData(
 
   function textChunks(): Item[] {
     if (!document.body) return [];
-    // biome-ignore lint/performance/useDomNodeTextContent: the text that the user sees
     const text = mode === 'full' ? normalize(document.body.innerText) : visibleText();
     return Array.from({ length: Math.ceil(text.length / maxChars) }, (_, index) => ({
       text: text.slice(index * maxChars, (index + 1) * maxChars),

@@ -34,7 +34,6 @@ export function createPresses() {
   const formOf = (element: Element): HTMLFormElement | null =>
     (element as HTMLInputElement).form ?? element.closest('form');
 
-  // biome-ignore lint/performance/useDomNodeTextContent: the text that the user sees
   const shownTextOf = (element?: Element) => (element as HTMLElement | undefined)?.innerText;
 
   function labelOf(element: Element): string {

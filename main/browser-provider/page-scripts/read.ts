@@ -28,7 +28,6 @@ export function snapshotPage(refs: Refs, maxNodes: number) {
 
 export function readContent(selector: string, asHtml: boolean): string {
   const element = document.querySelector<HTMLElement>(selector);
-  // biome-ignore lint/performance/useDomNodeTextContent: the text that the user sees
   return (asHtml ? element?.innerHTML : (element?.innerText ?? element?.textContent)) ?? '';
 }
 

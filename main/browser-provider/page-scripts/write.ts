@@ -81,7 +81,6 @@ export function findClickable(
 
   function findByText(): Element | undefined {
     const labelOf = (element: HTMLElement) =>
-      // biome-ignore lint/performance/useDomNodeTextContent: the text that the user sees
       (element.innerText || element.textContent || element.ariaLabel || element.title || '').trim();
     const notable = 'a,button,input,textarea,select,[role],[onclick],[tabindex],li,tr,div,span';
     const matches = [...document.querySelectorAll<HTMLElement>(notable)].filter(

@@ -1,5 +1,4 @@
 // These functions run in the app's page, so each can use nothing from outside its body.
-// biome-ignore-all lint/performance/useDomNodeTextContent: the rendered text is what a user sees
 import type { InteractionPoint, ValueRead } from '../../../contracts/cli-bridge/runtime.ts';
 
 export type FieldContent = { value: string } | { html: string };

@@ -1,4 +1,3 @@
-// biome-ignore-all lint/performance/useDomNodeTextContent: the rendered text is what a user sees
 import type { ElementDescription, VisualProbe } from '../../../contracts/cli-bridge/runtime.ts';
 
 /** Runs in the app's page, so it can use nothing from outside its body. */

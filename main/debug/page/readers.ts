@@ -1,4 +1,3 @@
-// biome-ignore-all lint/performance/useDomNodeTextContent: only the rendered text counts here
 // Functions that run in an app's page and only read it.
 import type { ElementSummary, NetworkEntry } from '../../../contracts/debug/page-records.ts';
 import type { SettleOptions } from '../../../contracts/debug/settle.ts';
