@@ -1,9 +1,10 @@
 import type { AppBranchStatus } from '../../contracts/ipc/branch.ts';
 import { looseVersionGt } from '../../contracts/package/loose-version.ts';
+import { readRelease } from '../../contracts/package/release.ts';
 import { buildAppLayoutForBranchOps } from './branch-deps.ts';
 import { hashComparableAppFiles, newestComparableFileMtimeMs } from './hash.ts';
 import { readMeta } from './meta.ts';
-import { inspectCopy, readRelease } from './release-record.ts';
+import { inspectCopy } from './release-record.ts';
 
 export interface BranchFreshness {
   hasBranchChanges: boolean;

@@ -8,9 +8,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { isTemporaryName } from '@kivostrell/node-kit/atomic-write';
 import { canonicalJson } from '../../contracts/canonical-json.ts';
 import { isRuntimeStripped } from '../../contracts/package/paths.ts';
-
-/** See `release-record.ts`. */
-export const RELEASE_FILE = '.release.json';
+import { RELEASE_FILE } from '../../contracts/package/release.ts';
 
 const IGNORED_NAMES: readonly string[] = ['.DS_Store', '.marketplace-snapshot.json', RELEASE_FILE];
 const IGNORED_EXTS: readonly string[] = ['.db', '.sqlite', '.sqlite3', '.db-wal', '.db-shm'];

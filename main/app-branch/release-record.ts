@@ -5,9 +5,14 @@ import { existsSync, statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
-import { readAppV2Manifest, readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
+import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
+import {
+  RELEASE_FILE,
+  type Release,
+  type ReleaseRecord,
+  readRelease,
+} from '../../contracts/package/release.ts';
 import { hexDigest } from '../../contracts/package/zip/digest.ts';
-import { isOneOf, isText } from '../../contracts/records.ts';
 import {
   type AppMode,
   CLI_REV_FILENAME,
@@ -17,34 +22,7 @@ import {
   resolveInside,
 } from '../app-home/app-paths.ts';
 import { readTextIfThere } from '../core/read-text.ts';
-import { hashAuthoredFiles, RELEASE_FILE } from './hash.ts';
-
-const sources = ['import', 'marketplace', 'update', 'preset', 'publish'] as const;
-
-export interface Release {
-  source: (typeof sources)[number];
-  /** The release's number, which the package's manifest need not agree with. */
-  version: string;
-  /** Of a marketplace release. */
-  releaseId?: string | undefined;
-}
-
-interface ReleaseRecord extends Release {
-  /** What `hashAuthoredFiles` gave for the release's files. */
-  contentHash: string | undefined;
-}
-
-/** Undefined for an app that began on this device, and for one from before these records. */
-export function readRelease(copyDir: string): ReleaseRecord | undefined {
-  const { source, version, releaseId, contentHash } = readJsonRecord(copyDir, RELEASE_FILE) ?? {};
-  if (!isOneOf(sources, source) || !isText(version)) return undefined;
-  return {
-    source,
-    version,
-    releaseId: isText(releaseId) ? releaseId : undefined,
-    contentHash: isText(contentHash) ? contentHash : undefined,
-  };
-}
+import { hashAuthoredFiles } from './hash.ts';
 
 /** The copy must hold exactly the release's files, unless their hash is given. */
 export async function writeRelease(

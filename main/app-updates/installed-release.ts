@@ -1,7 +1,7 @@
 // A merge or an import can bring another release into an app's main copy than the one on record.
 import type { AppUpdateState } from '../../contracts/install/update-state.ts';
 import { looseVersionGt } from '../../contracts/package/loose-version.ts';
-import { readRelease } from '../app-branch/release-record.ts';
+import { readRelease } from '../../contracts/package/release.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
 import { readAppUpdateState, recordRelease } from './update-store.ts';

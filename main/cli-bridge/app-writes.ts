@@ -8,6 +8,7 @@ import type {
 } from '../../contracts/cli-bridge/messages.ts';
 import type { InstallError, InstallResult } from '../../contracts/install/records.ts';
 import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
+import { readRelease } from '../../contracts/package/release.ts';
 import { peekManifestJson } from '../../contracts/package/zip/unpack.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import { holdNetwork } from '../app-access/allowed-capabilities.ts';
@@ -15,7 +16,6 @@ import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../app-branch/bra
 import { getAppBranchFreshnessState } from '../app-branch/freshness.ts';
 import { readMeta } from '../app-branch/meta.ts';
 import { executeMerge } from '../app-branch/ops.ts';
-import { readRelease } from '../app-branch/release-record.ts';
 import { type AppMode, isSafeId, setActiveAppMode } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { handleCliInstall, keepsMainShown } from '../app-lifecycle/install-handler.ts';

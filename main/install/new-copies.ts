@@ -5,18 +5,13 @@ import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import type { StagedPackage } from '../../contracts/install/records.ts';
 import type { AppMode } from '../../contracts/ipc/branch.ts';
 import { looseVersionGt } from '../../contracts/package/loose-version.ts';
+import { type Release, readRelease } from '../../contracts/package/release.ts';
 import { buildAppLayoutForBranchOps } from '../app-branch/branch-deps.ts';
 import { isForkOfMain } from '../app-branch/freshness.ts';
 import { hashBothWays } from '../app-branch/hash.ts';
 import { type AppMeta, loadMeta, META_SCHEMA_VERSION } from '../app-branch/meta.ts';
 import { exists } from '../app-branch/recovery.ts';
-import {
-  continueRelease,
-  inspectCopy,
-  type Release,
-  readRelease,
-  writeRelease,
-} from '../app-branch/release-record.ts';
+import { continueRelease, inspectCopy, writeRelease } from '../app-branch/release-record.ts';
 import { META_FILENAME, resolveInside } from '../app-home/app-paths.ts';
 import { atomicClone, fsyncDir } from '../app-home/atomic-mv.ts';
 import { flushTree, moveOrCopy } from './file-tree.ts';

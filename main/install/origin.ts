@@ -1,7 +1,7 @@
 // Where a package comes from decides what the user is asked, which copy of the app the package becomes
 // and what is recorded about it.
 import type { ArtifactReadyInput } from '../../contracts/install/records.ts';
-import type { Release } from '../app-branch/release-record.ts';
+import type { Release } from '../../contracts/package/release.ts';
 import type { PlacementRequest } from './new-copies.ts';
 
 /** `own`: made by the user's agents or programs, so it continues the app that it replaces. */

@@ -7,7 +7,8 @@ import {
   readAppVersion,
 } from '../../contracts/package/app-dir-reader.ts';
 import { looseVersionGt } from '../../contracts/package/loose-version.ts';
-import { holdsOwnWork, readRelease, wasEditedHere } from '../app-branch/release-record.ts';
+import { readRelease } from '../../contracts/package/release.ts';
+import { holdsOwnWork, wasEditedHere } from '../app-branch/release-record.ts';
 import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
 import { getDeletedAppTombstone } from '../app-index/tombstones.ts';
 

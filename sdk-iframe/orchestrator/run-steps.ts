@@ -53,7 +53,7 @@ export async function performRun(run: OrchestratorRun): Promise<RunEnd> {
     case 'unchanged':
       if (!isEdit) return { outcome: 'unchanged', isError: true, text: t('run.notCreated') };
       // An earlier run can have installed a new app without promoting it.
-      if (!server.installedApps.hasMainCopy(appId)) return deliver(run, isEdit);
+      if (server.installedApps.isUnfinished(appId)) return deliver(run, isEdit);
       return { outcome: 'unchanged', isError: false, text: t('run.notEdited') };
     case 'changed':
       return deliver(run, isEdit);

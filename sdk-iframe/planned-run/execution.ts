@@ -62,7 +62,7 @@ export class Execution {
   /** An edit can be a question, or ask for what the app does already. A plan promises changes. */
   get mayStayUnchanged(): boolean {
     const { server, order } = this.run;
-    return !this.plan && this.existingApp && server.installedApps.hasMainCopy(order.appId);
+    return !this.plan && this.existingApp && !server.installedApps.isUnfinished(order.appId);
   }
 
   get installedApp(): InstalledAppReference | null {

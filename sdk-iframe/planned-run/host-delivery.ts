@@ -104,7 +104,7 @@ export class HostDelivery {
     const { run, hasAuthoredEntry } = this.#execution;
     const { appId, cwd } = run.order;
     if (hasAuthoredEntry()) return true;
-    const isUnfinished = !run.server.installedApps.hasMainCopy(appId);
+    const isUnfinished = run.server.installedApps.isUnfinished(appId);
     return this.#hasAskedForFiles && isUnfinished && !hasPlaceholderPage(cwd);
   };
 

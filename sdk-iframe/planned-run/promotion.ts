@@ -21,7 +21,7 @@ export class Promotion {
     this.target = installed;
     // An earlier create that failed has left only a branch copy, and this run then began as an edit.
     const { installedApps } = execution.run.server;
-    this.#isNewApp = !execution.existingApp || !installedApps.hasMainCopy(installed.appId);
+    this.#isNewApp = !execution.existingApp || installedApps.isUnfinished(installed.appId);
   }
 
   /** A repair has landed on the branch copy, and has to be promoted in its turn. */

@@ -7,6 +7,7 @@ import { isSafeId } from '../../contracts/authoring/ids.ts';
 import type { PreviewCandidate } from '../../contracts/authoring/run-events.ts';
 import { readAppV2Manifest, readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
 import { toReverseDnsAppId } from '../../contracts/package/app-id.ts';
+import { readRelease } from '../../contracts/package/release.ts';
 import type { ServerConfig } from './config.ts';
 
 export interface InstalledAppReference {
@@ -47,10 +48,13 @@ export class InstalledApps {
     return apps.flatMap((app) => (app && readAppV2Manifest(app.appDir)?.name) || []);
   }
 
-  /** A new app has only a branch copy until it is promoted. */
-  hasMainCopy(appId: string): boolean {
+  /**
+   * Whether the app still has to be promoted by the run that creates it. Until then it has only a
+   * branch copy, as has an import that was never edited.
+   */
+  isUnfinished(appId: string): boolean {
     const best = this.getInstalledAppReference(appId, { preferMain: true });
-    return best !== null && basename(best.appDir) !== 'branch';
+    return !best || (basename(best.appDir) === 'branch' && !readRelease(best.appDir));
   }
 
   /** Proves that a delivery landed in the apps root of the desktop that this server serves. */

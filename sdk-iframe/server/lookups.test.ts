@@ -17,6 +17,10 @@ test('an installed app is found under either id and in every layout', () => {
     'app.local.demo-app/main/index.html': 'x',
     'flat/index.html': '',
     'apps/nested/main/index.html': 'x',
+    'created/branch/index.html': 'x',
+    'created/branch/.release.json': '{}',
+    'imported/branch/index.html': 'x',
+    'imported/branch/.release.json': '{"source":"import","version":"1.0.0"}',
   };
   for (const [name, content] of Object.entries(files)) {
     mkdirSync(dirname(join(root, name)), { recursive: true });
@@ -38,6 +42,10 @@ test('an installed app is found under either id and in every layout', () => {
   expect(apps.getPreviewCandidate('APP-A1')?.appId).toBe('app.local.app-a1');
   expect(apps.getPreviewCandidate('flat')).toBeNull();
   expect(apps.readInstalledBranchBaseAt('APP-A1')).toBe('then');
+  const unfinished = ['APP-A1', 'flat', 'imported', 'created', 'gone'].filter((id) =>
+    apps.isUnfinished(id),
+  );
+  expect(unfinished).toEqual(['created', 'gone']);
   expect(['flat', 'gone'].map((id) => apps.verifyInstalledInCurrentClient(id).ok)).toEqual([
     true,
     false,
