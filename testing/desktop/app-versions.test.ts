@@ -123,7 +123,7 @@ test('an edit in the main chat leaves a change waiting that the user has not mer
   await expectVersion('Plain', 'SECOND');
   await openChat();
   await chat().getByRole('button', { name: 'Merge', exact: true }).click();
-  await desktop.shell.getByRole('dialog').getByRole('button', { name: 'Merge' }).click();
+  await desktop.shell.locator('[role=dialog] button:focus', { hasText: 'Merge' }).press('Enter');
   await expectVersion('Plain', 'THIRD');
 });
 

@@ -1,4 +1,5 @@
 import { Button, Dialog, type DialogProps, Spinner } from '@kivostrell/ui';
+import { useRef } from 'react';
 import { useT } from '../../store/translate.ts';
 
 interface AppBranchConfirmModalProps extends Pick<DialogProps, 'finalFocus'> {
@@ -6,6 +7,7 @@ interface AppBranchConfirmModalProps extends Pick<DialogProps, 'finalFocus'> {
   message: string;
   confirmLabel?: string;
   cancelLabel?: string;
+  /** Something is lost, so that Enter cancels. */
   destructiveAction?: boolean;
   /** The operation is running: there are no buttons, and nothing cancels it. */
   busy?: boolean;
@@ -20,10 +22,15 @@ interface AppBranchConfirmModalProps extends Pick<DialogProps, 'finalFocus'> {
 export function AppBranchConfirmModal(props: AppBranchConfirmModalProps) {
   const { busy, destructiveAction, onCancel } = props;
   const t = useT();
+  const confirm = useRef<HTMLButtonElement>(null);
   const buttons = (
     <>
       <Button onClick={onCancel}>{props.cancelLabel ?? t('branch.cancel')}</Button>
-      <Button tone={destructiveAction ? 'danger' : 'primary'} onClick={props.onConfirm}>
+      <Button
+        ref={confirm}
+        tone={destructiveAction ? 'danger' : 'primary'}
+        onClick={props.onConfirm}
+      >
         {props.confirmLabel ?? t('branch.confirm')}
       </Button>
     </>
@@ -35,6 +42,7 @@ export function AppBranchConfirmModal(props: AppBranchConfirmModalProps) {
       title={props.title}
       description={!busy && <span className="whitespace-pre-line">{props.message}</span>}
       actions={!busy && buttons}
+      initialFocus={destructiveAction ? undefined : confirm}
       finalFocus={props.finalFocus}
       onClose={() => !busy && onCancel()}
     >

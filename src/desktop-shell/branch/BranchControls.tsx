@@ -73,11 +73,13 @@ export function BranchControls({ appId, session, ...marketplace }: BranchControl
       {operation && (
         <AppBranchConfirmModal
           title={t(`branch.${operation}Title`)}
-          message={
-            operation === 'merge' ? describeMerge(t, copies) : t(`branch.${operation}Message`)
-          }
+          {...(operation === 'merge'
+            ? describeMerge(t, copies)
+            : {
+                message: t(`branch.${operation}Message`),
+                destructiveAction: operation === 'discard',
+              })}
           confirmLabel={t(`branch.${operation}`)}
-          destructiveAction={operation === 'discard'}
           busy={isBusy}
           busyMessage={t(`branch.${operation}Busy`)}
           returnsToMain={operation !== 'ignore'}

@@ -47,7 +47,7 @@ export function MergeWaitingChange({ appId }: { appId: string }) {
       {step && (
         <AppBranchConfirmModal
           title={t('branch.mergeTitle')}
-          message={describeMerge(t, copies)}
+          {...describeMerge(t, copies)}
           confirmLabel={t('branch.merge')}
           busy={step === 'merging'}
           busyMessage={t('branch.mergeBusy')}
@@ -59,8 +59,12 @@ export function MergeWaitingChange({ appId }: { appId: string }) {
   );
 }
 
-export function describeMerge(t: Translate, copies: AppBranchState | undefined): string {
-  if (copies?.mergeReplacesWork) return t('branch.mergeReplacesWork');
+export function describeMerge(t: Translate, copies: AppBranchState | undefined) {
   const version = copies?.mergeReplacesVersion;
-  return version ? t('branch.mergeReplacesVersion', { version }) : t('branch.mergeMessage');
+  if (copies?.mergeReplacesWork) {
+    return { message: t('branch.mergeReplacesWork'), destructiveAction: true };
+  }
+  return version
+    ? { message: t('branch.mergeReplacesVersion', { version }), destructiveAction: true }
+    : { message: t('branch.mergeMessage') };
 }
