@@ -161,10 +161,12 @@ export const useBuildProgress = create<BuildProgressState>()((set, get) => {
     setPackaging(_provider, appId, agentId) {
       const old = current();
       const text = t('buildPhase.packaging');
+      // It takes by far the longest.
+      const testing = t('build.exec');
       if (old?.appId !== appId) {
         const fields = { appId, appName: appId, op: 'update', phase: 'packaging' } as const;
         const session = newSession({ ...fields, agentId });
-        return put(withActivity(session, '📦', text, t('build.logReadingFiles')));
+        return put(withActivity(session, '📦', text, t('build.logReadingFiles'), testing));
       }
       if (isTerminal(old)) return;
       const session: BuildSession = {
@@ -174,7 +176,8 @@ export const useBuildProgress = create<BuildProgressState>()((set, get) => {
         agentId: old.agentId ?? agentId,
         lastActivityAt: Date.now(),
       };
-      put(withActivity(session, '📦', text, t('build.logManifest'), t('build.logReadingPage')));
+      const logLines = [t('build.logManifest'), t('build.logReadingPage'), testing];
+      put(withActivity(session, '📦', text, ...logLines));
     },
 
     setInstalling(_provider, appId, agentId) {

@@ -80,7 +80,7 @@ export default function UpdateDiffCard({ data }: CardProps) {
           {t('cards.journeysChanged', { goals: changedJourneys.join('; ') })}
         </p>
       )}
-      {!isImport && (
+      {isInstalled && !isImport && (
         <div className="flex flex-wrap items-center gap-1.5 border-t border-line pt-2.5 text-xs">
           <span className="text-muted">{t('cards.issues')}</span>
           {ISSUE_TAGS.map(([issue, color]) => (

@@ -1,9 +1,12 @@
 // The agent's current activity: the active tool, or a typing indicator.
 import { BookOpen, Notebook, Pause, Pencil, RotateCw, Search, Wrench, Zap } from 'lucide-react';
 import { DOCUMENT_TOOLS } from '../../../../contracts/engine/vocabulary.ts';
+import type { Locale } from '../../../../contracts/texts/translator.ts';
 import { type ToolUseEntry, useKivoAgentBridge } from '../../../store/bridge-store.ts';
 import { useT } from '../../../store/translate.ts';
+import { useUIStore } from '../../../store/ui/ui-store.ts';
 import type { Translate } from '../../../texts/catalog.ts';
+import { labelOfTool } from '../../../texts/tool-label.ts';
 
 const reading = [BookOpen, 'messages.toolReading'] as const;
 const executing = [Zap, 'messages.toolExecuting'] as const;
@@ -36,7 +39,8 @@ type ToolUse = Record<string, ToolUseEntry> | null;
 
 export function ToolStatusIndicator({ tools }: { tools: ToolUse }) {
   const gateId = useKivoAgentBridge((state) => state.activeGateId);
-  const status = describeTools(tools, gateId, useT());
+  const locale = useUIStore((state) => state.locale);
+  const status = describeTools(tools, gateId, useT(), locale);
   if (!status) return <TypingDots />;
   return (
     <div className="tool-status">
@@ -46,10 +50,13 @@ export function ToolStatusIndicator({ tools }: { tools: ToolUse }) {
   );
 }
 
-function describeTools(tools: ToolUse, gateId: string | null, t: Translate) {
+function describeTools(tools: ToolUse, gateId: string | null, t: Translate, locale: Locale) {
+  const targetOf = ({ name, detail }: ToolUseEntry) =>
+    // The icon of this row takes the place of the label's own.
+    detail || labelOfTool(name, locale).replace(/^\p{Extended_Pictographic}\S* /u, '');
   const waiting = Object.values(tools ?? {}).find((tool) => tool.gateId === gateId);
   if (waiting) {
-    const target = waiting.detail || waiting.name;
+    const target = targetOf(waiting);
     return {
       Icon: Pause,
       text: t('messages.toolAwaitingApproval', { target }),
@@ -60,7 +67,7 @@ function describeTools(tools: ToolUse, gateId: string | null, t: Translate) {
   if (others.length > 0) {
     return { Icon: Zap, text: t('messages.toolMultiple', { count: others.length + 1 }) };
   }
-  const target = first.detail || first.name;
+  const target = targetOf(first);
   if (first.name === 'api_retry') return { Icon: RotateCw, text: target };
   const [Icon, text] = presentations.get(first.name.toLowerCase()) ?? anyTool;
   return { Icon, text: t(text, { target }) };
