@@ -84,8 +84,10 @@ export interface HostServiceCalls {
   'dep-cache:write': (key: string, content: string, hash: string) => OrFailure<object>;
 
   'clipboard:read': () => string;
+  /** `html` is the same text with its formatting. */
   'clipboard:write': (
     payload: ClipboardWriteInput,
+    html?: string,
   ) => OrFailure<{ type: 'text/plain' | 'image/png' }>;
 
   'privacy:get-consent': () => PrivacyConsent;

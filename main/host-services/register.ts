@@ -53,7 +53,7 @@ export function registerHostServicesIPC(): void {
   });
 
   handleOrReject('clipboard:read', () => getDesktop().clipboard.readText());
-  handle('clipboard:write', (payload) => writeClipboardPayload(payload));
+  handle('clipboard:write', (payload, html) => writeClipboardPayload(payload, { html }));
 
   handleOrReject('privacy:get-consent', readPrivacyConsent);
   handleOrReject('privacy:accept', acceptPrivacyTerms);

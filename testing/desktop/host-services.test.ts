@@ -74,6 +74,18 @@ test('texts and images are copied, other data is not', async () => {
     type: 'text/plain',
   });
   expect(await desktop.call('clipboardRead')).toBe('copied');
+  await desktop.call('clipboardWrite', '**bold**', '<b>bold</b>');
+  expect(await desktop.call('clipboardRead')).toBe('**bold**');
+  const pasted = desktop.shell.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const readHtml = ({ clipboardData }: ClipboardEvent) =>
+          resolve(clipboardData?.getData('text/html'));
+        addEventListener('paste', readHtml, { once: true, capture: true });
+      }),
+  );
+  await desktop.shell.keyboard.press('Control+v');
+  expect(await pasted).toContain('<b>bold</b>');
   const png = readFileSync('resources/icon.png', 'base64');
   expect(await desktop.call('clipboardWrite', { imagePngBase64: png })).toEqual({
     ok: true,

@@ -56,6 +56,16 @@ test('an answer with every markdown feature renders accessibly in both themes', 
     await page.locator('code span', { hasText: 'const' }).waitFor();
     expect(await findAccessibilityViolations(page), theme).toEqual([]);
     expect(await page.getByText('that', { exact: true }).getAttribute('href')).toBeNull();
+    const cells = await page.getByRole('log').evaluate((list) => {
+      const body = list.querySelector('tbody');
+      if (body) getSelection()?.selectAllChildren(body);
+      const clipboardData = new DataTransfer();
+      body?.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true }));
+      return clipboardData.getData('text/html');
+    });
+    expect(cells, 'no colours of the theme').toBe(
+      '<table><tbody><tr><td>1</td><td>2</td></tr></tbody></table>',
+    );
     // The page itself may not write to the clipboard.
     const copied = page.evaluate(
       () =>

@@ -843,7 +843,8 @@ export interface SaveDialogOptions extends DialogRequest {
 
 export interface Clipboard {
   readText(): Promise<string>;
-  writeText(text: string): Promise<void>;
+  /** Programs that know formatting take `html` instead. */
+  writeText(text: string, html?: string): Promise<void>;
   /** PNG, or undefined when the clipboard holds no image. */
   readImage(): Promise<Uint8Array | undefined>;
   writeImage(png: Uint8Array): Promise<void>;

@@ -14,6 +14,7 @@ import type { MessageRow as Row } from './list/chat-rows.ts';
 import { ImageOmittedBadge, PartialBadge, ResendButton } from './MessageBadges.tsx';
 import { MessageBody } from './MessageBody.tsx';
 import { HarmlessImages } from './renderers/OutsideImage.tsx';
+import { formattedText } from './text/formatted-text.ts';
 import { copiedText } from './text/message-text.ts';
 import { useCopy } from './use-copy.ts';
 
@@ -176,7 +177,10 @@ function TimeRow({ message, canCopy }: { message: ChatMessage; canCopy: boolean 
           label={label}
           size="sm"
           className={cx('size-5.5 min-h-0', isCopied && 'bg-accent/12 text-accent-text')}
-          onClick={() => copy(copiedText(message))}
+          onClick={() => {
+            const text = copiedText(message);
+            void copy(text, message.role === 'assistant' ? formattedText(text) : undefined);
+          }}
         />
       )}
     </div>

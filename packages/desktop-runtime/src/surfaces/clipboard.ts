@@ -13,8 +13,13 @@ export class DesktopClipboard implements Clipboard {
     return this.#run('navigator.clipboard.readText()');
   }
 
-  async writeText(text: string): Promise<void> {
-    await this.#run(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
+  async writeText(text: string, html?: string): Promise<void> {
+    const formats = JSON.stringify({ 'text/plain': text, 'text/html': html });
+    await this.#run(
+      html
+        ? `navigator.clipboard.write([new ClipboardItem(${formats})])`
+        : `navigator.clipboard.writeText(${JSON.stringify(text)})`,
+    );
   }
 
   async readImage(): Promise<Uint8Array | undefined> {

@@ -2,6 +2,7 @@ import { IconButton } from '@kivostrell/ui';
 import { ArrowDown } from 'lucide-react';
 import { type ReactNode, useEffect, useLayoutEffect, useReducer, useRef, useState } from 'react';
 import { useT } from '../../../store/translate.ts';
+import { copySelection } from './copy-selection.ts';
 import { ListView, type Row } from './list-view.ts';
 
 interface RowListProps<R extends Row> {
@@ -50,6 +51,7 @@ export function RowList<R extends Row>(props: RowListProps<R>) {
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the list is scrolled with the keys
         tabIndex={0}
         className="message-list"
+        onCopy={copySelection}
       >
         <div style={{ height: range.above }} />
         <div ref={content}>

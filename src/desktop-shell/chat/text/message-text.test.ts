@@ -4,6 +4,7 @@ import { longAnswer } from '../../../../testing/long-answer.ts';
 import { sanitizeVisibleAssistantText } from '../../../bridge/final-text.ts';
 import { asProse } from '../../../store/chat/hidden-markers.ts';
 import { buildUserReportFeedback } from '../composer/quality-report.ts';
+import { formattedText } from './formatted-text.ts';
 import { copiedText, MessageText, type TextSegment } from './message-text.ts';
 
 const read = (segments: TextSegment[]) => structuredClone(segments);
@@ -75,6 +76,15 @@ test('a copied message is what the chat shows of it', () => {
     ['assistant', asProse('<!-- A note -->\n<p>'), '<!-- A note -->\n<p>'],
   ];
   for (const [role, content, copied] of cases) expect(copiedText({ role, content })).toBe(copied);
+});
+
+test('a copied answer keeps its formatting, but loads no image', () => {
+  const answer =
+    '**610** hours\nin <b>March</b> & April ![sum](https://x.org/?610)\n\n| a |\n|---|\n| 1[^1] |';
+  expect(formattedText(answer).replaceAll('\n', '')).toBe(
+    '<p><strong>610</strong> hours<br>in &lt;b&gt;March&lt;/b&gt; &amp; April sum</p>' +
+      '<table><thead><tr><th>a</th></tr></thead><tbody><tr><td>1[1]</td></tr></tbody></table>',
+  );
 });
 
 test('the first line keeps its code indent, and the last line can define a link', () => {
