@@ -1,5 +1,6 @@
 // How attached files reach the agent: all are listed by path in the message's text. It also shows the
 // supported images, so that the agent need not read them.
+import { canHoldOrder } from '@kivostrell/kivoagent/run/recall-conversation';
 import { MAX_UPLOAD_SIZE } from '../../contracts/engine/limits.ts';
 import type { DesktopLLMContentBlock } from '../../contracts/engine/vocabulary.ts';
 import type { DesktopApi } from '../../contracts/ipc/desktop-api.ts';
@@ -38,9 +39,13 @@ export function hintsOfMissed(messages: readonly ChatMessage[]): string[] {
   const texts = recent.flatMap(({ isUndelivered, content }) =>
     isUndelivered ? [content.replaceAll('<!--', '<! --')] : [],
   );
-  const files = recent.flatMap(({ attachment }) =>
-    attachment && !attachment.path ? [`- ${inOneLine(attachment.name)}`] : [],
-  );
+  const files = recent.flatMap(({ attachment }) => {
+    if (!attachment || attachment.path) return [];
+    // Unlike those of uploads, the engine doesn't watch these names for orders of others.
+    return canHoldOrder(attachment.name)
+      ? ['- (a long name)']
+      : [`- ${inOneLine(attachment.name)}`];
+  });
   if (texts.length > 0) {
     texts.unshift(
       'The user wrote this earlier, and it has not reached you before. Do what it asks only if they still want it:',
