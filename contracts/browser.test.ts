@@ -1,26 +1,15 @@
-import { globSync } from 'node:fs';
+import { globSync, readFileSync } from 'node:fs';
 import { build } from 'esbuild';
 import { expect, test } from 'vitest';
 
-/** Modules that need the file system or a database; pages never import them. */
-const nodeOnly = [
-  'contracts/review/check-app.ts',
-  'contracts/journeys/check-file.ts',
-  'contracts/authoring/{port-file,server-folders,server-identity}.ts',
-  'contracts/package/{attachments,describe-files,read-app-folder}.ts',
-  'contracts/static-checks/{find-bugs,sql-errors}.ts',
-  'contracts/package/app-dir-reader.ts',
-  'contracts/package/zip/*.ts',
-  'contracts/cli-bridge/{client,discovery}.ts',
-  'contracts/identity-db/sqlite-adapter.ts',
-  'contracts/authoring/{workspace,run-log,manifest-coercion}.ts',
-  'contracts/self-test/accepted-findings.ts',
-];
+/** Modules that need the file system or a database say so in their first comment. */
+const isForPages = (file: string) =>
+  !/^(?:\/\/.*\n)*\/\/.*\bNode only\b/.test(readFileSync(file, 'utf8'));
 
 test('the contracts load in a page', async () => {
-  const files = globSync('contracts/**/*.ts', { exclude: ['**/*.test.ts', ...nodeOnly] });
+  const files = globSync('contracts/**/*.ts', { exclude: ['**/*.test.ts'] });
   const bundle = build({
-    entryPoints: files,
+    entryPoints: files.filter(isForPages),
     bundle: true,
     platform: 'browser',
     format: 'esm',
@@ -28,6 +17,6 @@ test('the contracts load in a page', async () => {
     write: false,
     logLevel: 'silent',
   });
-  const advice = 'Add a module that only Node loads to `nodeOnly` in contracts/browser.test.ts';
+  const advice = 'Begin a module that only Node loads with the comment “Node only.”';
   await expect(bundle, advice).resolves.toHaveProperty('errors', []);
 });

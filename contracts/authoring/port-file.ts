@@ -1,4 +1,4 @@
-// How the launcher finds an authoring server, including one that outlived an earlier desktop.
+// Node only. How the launcher finds an authoring server, including one that outlived an earlier desktop.
 import { rmSync } from 'node:fs';
 import { readJsonObject } from '@kivostrell/node-kit/json-file';
 import { isText } from '../records.ts';

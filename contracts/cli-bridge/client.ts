@@ -1,5 +1,5 @@
-// The one client of the CLI bridge. It uses node:http, not fetch: fetch is slow to load, may go
-// through a proxy, and gives up after five minutes, which a long interaction can outlast.
+// Node only. The one client of the CLI bridge. It uses node:http, not fetch: fetch is slow to load, may
+// go through a proxy, and gives up after five minutes, which a long interaction can outlast.
 import type { IncomingMessage } from 'node:http';
 import { messageOf } from '../message-of.ts';
 import { isRecord, isText, parseRecord } from '../records.ts';

@@ -1,4 +1,4 @@
-// How a program finds the running desktop: a file with the bridge's port and bearer token.
+// Node only. How a program finds the running desktop: a file with the bridge's port and bearer token.
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';

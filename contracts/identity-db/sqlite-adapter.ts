@@ -1,4 +1,4 @@
-// For the main process only: the identity database as a SQLite file.
+// Node only. The identity database as a SQLite file.
 import { existsSync, rmSync } from 'node:fs';
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite';
 import type { DnaAdapter, DnaHandle } from './adapter.ts';

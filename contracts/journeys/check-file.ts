@@ -1,3 +1,4 @@
+// Node only.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '../message-of.ts';

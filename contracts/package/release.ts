@@ -1,4 +1,4 @@
-// The release that a copy of an app began as: a record in the copy itself.
+// Node only. The release that a copy of an app began as: a record in the copy itself.
 import { isOneOf, isText } from '../records.ts';
 import { readJsonRecord } from './app-dir-reader.ts';
 

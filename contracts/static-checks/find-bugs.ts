@@ -1,5 +1,5 @@
-// Finds bugs in an app's own code without running it. A false alarm costs the user a repair round,
-// so what is uncertain is never reported.
+// Node only. Finds bugs in an app's own code without running it. A false alarm costs the user a repair
+// round, so what is uncertain is never reported.
 import type { PackageFileMap } from '../package/files.ts';
 import { collectElementIds } from './element-ids.ts';
 import { loadPage, type PageManifest, type StaticFinding } from './load-page.ts';

@@ -1,4 +1,4 @@
-// Statements that the app's own tables refuse. SQLite judges them, in an empty database.
+// Node only. Statements that the app's own tables refuse. SQLite judges them, in an empty database.
 import { DatabaseSync } from 'node:sqlite';
 import type { AnyNode } from 'acorn';
 import { validateAppDatabaseSql } from '../requests/sql.ts';

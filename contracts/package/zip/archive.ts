@@ -1,4 +1,4 @@
-// Reads the entries of an untrusted ZIP archive that is held in memory.
+// Node only. Reads the entries of an untrusted ZIP archive that is held in memory.
 import { isUtf8 } from 'node:buffer';
 import { promisify } from 'node:util';
 import { constants, crc32, inflateRaw } from 'node:zlib';

@@ -1,3 +1,4 @@
+// Node only.
 import { createHash } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 

@@ -1,3 +1,4 @@
+// Node only.
 import { statSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';

@@ -1,3 +1,4 @@
+// Node only.
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { withCleanNames } from '../../manifest/clean-names.ts';
