@@ -1,5 +1,6 @@
 // An entry page may carry a copy of the manifest in <meta name="kivoapp-manifest" content="…">.
-import { isRecord } from '../records.ts';
+import { unescapeHtml } from '../escape-html.ts';
+import { parseRecord } from '../records.ts';
 
 const references: Readonly<Record<string, string>> = {
   '&': '&amp;',
@@ -8,7 +9,6 @@ const references: Readonly<Record<string, string>> = {
   '"': '&quot;',
   "'": '&apos;',
 };
-const characters = new Map(Object.entries(references).map(([text, name]) => [name, text]));
 
 /** The page with these members set in the tag. Undefined if there is no usable tag or no change. */
 export function setEntryMetaFields(
@@ -16,7 +16,7 @@ export function setEntryMetaFields(
   fields: Record<string, unknown>,
 ): string | undefined {
   const { quote, start, end } = findContent(page) ?? {};
-  const copy = quote && parseContent(page.slice(start, end));
+  const copy = quote && parseRecord(unescapeHtml(page.slice(start, end)));
   if (!copy || Object.entries(fields).every(([name, value]) => copy[name] === value)) {
     return undefined;
   }
@@ -41,16 +41,4 @@ function findContent(page: string) {
     if (end >= 0) return { quote, start, end };
   }
   return undefined;
-}
-
-function parseContent(content: string): Record<string, unknown> | undefined {
-  try {
-    const json = content.replace(/&(?:#(x[\da-f]+|\d+)|\w+);/gi, (reference, code?: string) =>
-      code ? String.fromCodePoint(Number(`0${code}`)) : (characters.get(reference) ?? reference),
-    );
-    const value: unknown = JSON.parse(json);
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
 }

@@ -1,3 +1,4 @@
+import { escapeHtml } from '../escape-html.ts';
 import { isRecord, ownValue } from '../records.ts';
 import type { CustomSharedLib } from './custom-library.ts';
 import { SHARED_LIBRARY_REGISTRY, type SharedLibraryEntry } from './registry.ts';
@@ -55,14 +56,8 @@ function customTag({ id, version, cdn, integrity }: Partial<CustomSharedLib>): s
 }
 
 function scriptTag(attributes: Record<string, string>): string {
-  const written = Object.entries(attributes).map(([name, value]) => ` ${name}="${escaped(value)}"`);
+  const written = Object.entries(attributes).map(
+    ([name, value]) => ` ${name}="${escapeHtml(value)}"`,
+  );
   return `<script${written.join('')}></script>`;
-}
-
-function escaped(value: string): string {
-  return value
-    .replaceAll('&', '&amp;')
-    .replaceAll('"', '&quot;')
-    .replaceAll('<', '&lt;')
-    .replaceAll('>', '&gt;');
 }

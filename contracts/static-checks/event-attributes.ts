@@ -1,6 +1,7 @@
 // Event handler attributes, such as `onclick="save()"`. They see only the page's globals.
 import type { AnyNode } from 'acorn';
 import globals from 'globals';
+import { unescapeHtml } from '../escape-html.ts';
 import { TagReader } from '../markup/tags.ts';
 import { type LoadedPage, lineOf } from './load-page.ts';
 import { listTexts, parseScript, UNKNOWN_PART } from './parse-script.ts';
@@ -48,14 +49,6 @@ function* readEventAttributes(text: string) {
     }
   }
 }
-
-const unescapeHtml = (text: string) =>
-  text
-    .replace(/&quot;/g, '"')
-    .replace(/&(?:#0?39|apos);/g, "'")
-    .replace(/&lt;/g, '<')
-    .replace(/&gt;/g, '>')
-    .replace(/&amp;/g, '&');
 
 function listCalls(code: string): string[] {
   const script = parseScript(code, 'script', { allowReturnOutsideFunction: true });
