@@ -51,6 +51,8 @@ export interface AuthoringRunRecord {
   workspaceGeneration?: string;
   branchBaseAt?: string;
   evidenceRef?: string;
+  /** The paths of the files and folders that the run was given. */
+  references?: string[];
 }
 
 const terminalEvents = ['done', 'cli_done', 'error', 'aborted'];

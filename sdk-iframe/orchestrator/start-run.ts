@@ -1,8 +1,10 @@
 // A run's life: its stream, its abort controller and time limit, and its one end event.
 import { foldWhitespace } from '../../contracts/authoring/request-text.ts';
 import type { RunResult } from '../../contracts/authoring/run-request.ts';
+import { readWorkspaceLock } from '../../contracts/authoring/workspace.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { toReverseDnsAppId } from '../../contracts/package/app-id.ts';
+import { collectLocalReferences, type LocalReference } from '../prompts/local-references.ts';
 import { createKeyMask } from '../runs/key-mask.ts';
 import type { RunEventStream } from '../runs/run-event-stream.ts';
 import type { ServerContext } from '../server/context.ts';
@@ -21,6 +23,7 @@ export function startOrchestratorRun(server: ServerContext, order: RunOrder): Ru
   const { runId, appId, cwd } = order;
   const installed = server.installedApps.getInstalledAppReference(appId);
   const op = installed ? 'update' : 'create';
+  const references = withOpenReferences(server, order);
   const { stream, isNew } = server.streams.start(runId, {
     status: 'running',
     op,
@@ -30,13 +33,31 @@ export function startOrchestratorRun(server: ServerContext, order: RunOrder): Ru
     targetAppId: installed?.appId,
     workspaceDir: cwd,
     cwd,
+    references: references.map(({ path }) => path),
   });
   if (isNew) {
-    superviseRun(server, order, stream, op).catch((error) =>
+    superviseRun(server, { ...order, references }, stream, op).catch((error) =>
       console.error(`[orchestrator-create] runId=${runId} could not record its end:`, error),
     );
   }
   return stream;
+}
+
+/**
+ * What the user says after a run that broke off, or only answered or asked, is still about the
+ * attachments of that run.
+ */
+function withOpenReferences(
+  { runStore }: ServerContext,
+  { cwd, references }: RunOrder,
+): LocalReference[] {
+  const lastRunId = readWorkspaceLock(cwd)?.runId ?? '';
+  const wasDelivered = runStore
+    .readEvents(lastRunId)
+    .some(({ event, data }) => event === 'cli_done' && data.outcome === 'delivered');
+  const open = wasDelivered ? undefined : runStore.readRun(lastRunId)?.references;
+  const localPaths = [...references.map(({ path }) => path), ...(open ?? [])];
+  return collectLocalReferences({ prompt: '', localPaths });
 }
 
 async function superviseRun(

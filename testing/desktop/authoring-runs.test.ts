@@ -394,11 +394,14 @@ test('an edit that broke off goes on with the next message, unless the app was c
   const server = await startServer();
   const ask = (fields: Partial<RunRequest>, turns: ModelTurn[]) =>
     run(server, { appId, locale: 'en', ...fields }, turns);
-  const breakOff = (from: string, to: string) =>
-    ask({}, editPage(from, to).with(1, { status: 401, error: 'invalid api key' }));
+  const breakOff = (from: string, to: string, localPaths: string[] = []) =>
+    ask({ localPaths }, editPage(from, to).with(1, { status: 401, error: 'invalid api key' }));
   await ask({}, writePage(counterPage()));
 
-  expect((await breakOff('<h1>Counter', '<h1>Half')).done).toMatchObject({ outcome: 'failed' });
+  const notes = join(desktop.home, 'notes.txt');
+  writeFileSync(notes, 'Half');
+  const broken = await breakOff('<h1>Counter', '<h1>Half', [notes]);
+  expect(broken.done).toMatchObject({ outcome: 'failed' });
   expect(installedPage(appId, 'branch')).toBe(counterPage());
   const refusal = { status: 400, error: 'Output blocked by content filtering policy' };
   expect((await ask({}, [refusal])).done).toMatchObject({ isContentRefused: true });
@@ -415,6 +418,7 @@ test('an edit that broke off goes on with the next message, unless the app was c
   expect(continued.done, continued.text).toMatchObject({ outcome: 'delivered' });
   expect(continued.text).toContain('Going on with the unfinished changes');
   expect(continued.sentText(0)).toContain('neither finished nor installed');
+  expect(continued.sentText(0)).toContain(notes);
   expect(installedPage(appId, 'branch')).toContain('<h1>Half');
 
   await breakOff('<h1>Half', '<h1>Lost');
@@ -424,6 +428,7 @@ test('an edit that broke off goes on with the next message, unless the app was c
   expect(other.done, other.text).toMatchObject({ outcome: 'delivered' });
   expect(other.text).toContain('The unfinished changes of the last run were undone');
   expect(other.sentText(0)).toContain('the conversation mentions do not exist');
+  expect(other.sentText(0)).not.toContain(notes);
 });
 
 test('what the version before an edit threw does not count against the edit', async () => {
