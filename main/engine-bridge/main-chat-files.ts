@@ -31,6 +31,9 @@ export function withMainChatFiles(apps: FileBroker): FileBroker {
     async writeAppFile(change) {
       const folder = findFolder(change.appId);
       if (!folder) {
+        if (typeof change.content !== 'string') {
+          throw new FileBrokerError('io_error', `"${change.relativePath}" is not UTF-8 text`);
+        }
         await take(change.appId);
         return apps.writeAppFile(change);
       }

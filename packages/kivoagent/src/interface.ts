@@ -174,7 +174,8 @@ export interface FileBroker {
   writeAppFile(change: {
     appId: string;
     relativePath: string;
-    content: string;
+    /** Bytes for a text in an old encoding, which apps cannot have. */
+    content: string | Uint8Array;
     expectedAppRev: number;
   }): Promise<{ newAppRev: number; bytesWritten: number }>;
   deleteAppFile(change: {

@@ -28,7 +28,7 @@ import { SessionStore } from './sessions/session-store.ts';
 import { SyntheticTurns } from './sessions/synthetic-turns.ts';
 import { findProgram } from './shell-profile.ts';
 import { judgeCommandLine } from './tools/command-policy.ts';
-import { replaceText, showFile } from './tools/file-operations.ts';
+import { replaceText, reviseText, showFile } from './tools/file-operations.ts';
 
 const dir = mkdtempSync(join(tmpdir(), 'engine-parts-'));
 afterAll(() => rmSync(dir, { recursive: true }));
@@ -232,6 +232,26 @@ test('an edit keeps the line ends of the file, also of one that mixes them', () 
   ] as const;
   for (const [text, old, piece, changed] of cases) {
     expect(replaceText(text, old, piece, false)).toBe(changed);
+  }
+});
+
+test('an edit keeps the old encoding of a file, and refuses what that cannot hold', async () => {
+  const path = join(dir, 'list.csv');
+  const list = 'Kunde;Straße;Betrag\r\nWeiß;Köln;1,50\r\nGroß;Düren;2,50\r\n';
+  const cases = [
+    ['1,50\n', '3 €\n', list.replace('1,50', '3 \x80')],
+    ['Weiß', 'Łukasz', undefined],
+  ] as const;
+  for (const [old, piece, changed] of cases) {
+    writeFileSync(path, list, 'latin1');
+    const revised = await reviseText(
+      path,
+      'list.csv',
+      [old, piece],
+      (text, before = '', after = '') => replaceText(text, before, after, false),
+    );
+    const expected = changed ? Buffer.from(changed, 'latin1') : { isError: true };
+    expect(revised).toMatchObject(expected);
   }
 });
 

@@ -56,6 +56,15 @@ export async function decodeText(
   return decodeAs(best, bytes, others);
 }
 
+/** Undefined if the encoding lacks a character, or takes more than one byte for some. */
+export function encodeText(text: string, encoding: string): Uint8Array | undefined {
+  const characters = new TextDecoder(encoding).decode(
+    Uint8Array.from({ length: 256 }, (_, at) => at),
+  );
+  const bytes = Array.from(text, (character) => characters.indexOf(character));
+  return characters.length === 256 && !bytes.includes(-1) ? Uint8Array.from(bytes) : undefined;
+}
+
 /** Whether the content is no text. */
 export const isBinary = (bytes: Uint8Array): boolean =>
   !findUtf16(bytes) &&

@@ -3,7 +3,7 @@ import { isUtf8 } from 'node:buffer';
 import { statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { basename, dirname, extname } from 'node:path';
-import { decodeText, isBinary } from '@kivostrell/node-kit/decode-text';
+import { decodeText, encodeText, isBinary } from '@kivostrell/node-kit/decode-text';
 import { sniffImageMime } from '../images.ts';
 import { findFiles, searchFiles, splitLines } from './file-search.ts';
 import { failed, type ToolOutput } from './tool.ts';
@@ -87,6 +87,31 @@ export async function readForEdit(
   if (!bytes) return failed(`There is no file ${path}.`);
   // Decoding and encoding again would change bytes outside the edit.
   return isUtf8(bytes) ? bytes.toString('utf8') : failed(`${path} is not UTF-8 text.`);
+}
+
+/** Changes a file of the user. A text in an old encoding keeps it, and each byte outside the change. */
+export async function reviseText(
+  absolutePath: string,
+  path: string,
+  pieces: string[],
+  revise: (text: string, ...pieces: string[]) => string | ToolOutput,
+): Promise<string | Uint8Array | ToolOutput> {
+  const bytes = await readFile(absolutePath).catch(() => undefined);
+  if (!bytes || isUtf8(bytes) || isBinary(bytes)) {
+    const text = await readForEdit(absolutePath, path);
+    return typeof text === 'string' ? revise(text, ...pieces) : text;
+  }
+  const { encoding } = await decodeText(bytes);
+  const encoded = pieces.map((piece) => encodeText(piece, encoding));
+  if (encoded.includes(undefined)) {
+    return failed(
+      `${path} is in ${encoding}, which cannot be written here. Change it by a script.`,
+    );
+  }
+  // In Latin-1, each byte is a character.
+  const asLatin1 = (piece: Uint8Array = bytes) => Buffer.from(piece).toString('latin1');
+  const revised = revise(asLatin1(), ...encoded.map(asLatin1));
+  return typeof revised === 'string' ? Buffer.from(revised, 'latin1') : revised;
 }
 
 /** The changed text, or an error result if `oldText` is missing or ambiguous. */

@@ -9,7 +9,7 @@ import { messageOf } from '../message-of.ts';
 import { judgeProgram } from './command-policy.ts';
 import { scopeOf, settle } from './command-questions.ts';
 import { createDocumentTools } from './documents.ts';
-import { listFolder, readForEdit, replaceText, searchPath, showFile } from './file-operations.ts';
+import { listFolder, replaceText, reviseText, searchPath, showFile } from './file-operations.ts';
 import { askToHandOver } from './leaving.ts';
 import { fileLimitOf, mayLeaveFolder, notAllowed } from './limits.ts';
 import { locate, mainChatId, mayRead, type Place, sourceOf } from './places.ts';
@@ -142,8 +142,7 @@ const writeFileTool = defineTool({
   run: ({ path, content, append }, call) =>
     change(path, call, async ({ absolutePath }) => {
       if (!append) return (await keepUserFile(path, absolutePath, call)) ?? content;
-      const text = await readForEdit(absolutePath, path);
-      return typeof text === 'string' ? text + content : text;
+      return reviseText(absolutePath, path, [content], (text, added = '') => text + added);
     }),
 });
 
@@ -160,10 +159,11 @@ const editFileTool = defineTool({
   }),
   changedApp: appOf,
   run: ({ path, old_text, new_text, all }, call) =>
-    change(path, call, async (place) => {
-      const text = await readForEdit(place.absolutePath, path);
-      return typeof text === 'string' ? replaceText(text, old_text, new_text, all) : text;
-    }),
+    change(path, call, ({ absolutePath }) =>
+      reviseText(absolutePath, path, [old_text, new_text], (text, before = '', after = '') =>
+        replaceText(text, before, after, all),
+      ),
+    ),
 });
 
 const deleteFileTool = defineTool({
@@ -296,14 +296,14 @@ async function writable(path: string, call: ToolCall) {
 async function change(
   path: string,
   call: ToolCall,
-  contentFor: (place: Place) => string | ToolOutput | Promise<string | ToolOutput>,
+  contentFor: (place: Place) => Promise<string | Uint8Array | ToolOutput>,
 ): Promise<string | ToolOutput> {
   const place = await writable(path, call);
   if ('content' in place) return place;
   const { appId, relativePath } = place.app;
   return commit(place.broker, appId, async (expectedAppRev) => {
     const content = await contentFor(place);
-    if (typeof content !== 'string') return content;
+    if (typeof content !== 'string' && !(content instanceof Uint8Array)) return content;
     // Do not start a write after the run has been aborted.
     call.signal.throwIfAborted();
     const { bytesWritten } = await place.broker.writeAppFile({
