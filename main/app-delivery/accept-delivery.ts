@@ -14,6 +14,7 @@ import { acceptBranch, previewBranch } from '../app-lifecycle/accept-branch.ts';
 import {
   findVersionBefore,
   forgetVersionBefore,
+  isResultOf,
   noteResult,
   undoRun,
 } from '../engine-bridge/runs/kept-versions.ts';
@@ -94,13 +95,14 @@ function announceRegistration(appId: string, contentHash: string, appRev: number
 }
 
 /**
- * The run must have begun with the app that the user has now. Otherwise they would accept changes along
- * with it that they have left waiting, or lose a newer release. Nor may another run be at work.
+ * The run must have begun with the app that the user has now, and alone have changed it since. Otherwise
+ * they would accept changes along with it that they have left waiting, or lose a newer release. Nor may
+ * another run be at work.
  */
 async function mayBeStable(appId: string, runId: string): Promise<boolean> {
   const stable = resolveAppDir(appId, 'main');
   if (!existsSync(stable)) return true;
   const before = findVersionBefore(appId, runId);
-  if (!before || hasAgentWork(appId)) return false;
+  if (!before || hasAgentWork(appId) || !(await isResultOf(appId, runId))) return false;
   return (await hashAuthoredFiles(before)) === (await hashAuthoredFiles(stable));
 }

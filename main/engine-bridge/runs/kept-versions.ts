@@ -74,6 +74,12 @@ export const findVersionBefore = (appId: string, runId: string): string | undefi
     ? placeOf(sanitizeAppId(appId))
     : undefined;
 
+/** Whether the app is still what the run and its repairs have left. */
+export async function isResultOf(appId: string, runId: string): Promise<boolean> {
+  const kept = versionsBefore.get(sanitizeAppId(appId));
+  return kept?.runId === runId && kept.result === (await describeResult(appId));
+}
+
 /**
  * Takes back a committed run and its repairs. False if the earlier version is no longer known, or the
  * app was changed since: by the user, or by a merge, discard or install.
@@ -81,9 +87,7 @@ export const findVersionBefore = (appId: string, runId: string): string | undefi
 export function undoRun(appId: string, runId: string): Promise<boolean> {
   const id = sanitizeAppId(appId);
   return withContainerLock(id, async () => {
-    const kept = versionsBefore.get(id);
-    if (kept?.runId !== runId || !existsSync(placeOf(id))) return false;
-    if (kept.result !== (await describeResult(id))) return false;
+    if (!existsSync(placeOf(id)) || !(await isResultOf(id, runId))) return false;
     await restoreAppFrom(id, placeOf(id));
     await forgetVersionBefore(id);
     return true;
