@@ -46,7 +46,7 @@ export const stableCopyTools: ToolRouter = {
     }
     const result = await readMainFileForAgent({ appId, relativePath: textOf(args.relativePath) });
     return result.ok
-      ? { content: result.content }
+      ? { content: result.content, appId }
       : { content: `${result.error.code}: ${result.error.message}`, isError: true };
   },
 };

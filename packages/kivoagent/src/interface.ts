@@ -134,6 +134,8 @@ export interface ToolRouterInvokeContext extends ToolRouterContext {
 export interface ToolResult {
   content: string;
   isError?: boolean;
+  /** The app whose own files or data it is. Any other answer counts as a text by others. */
+  appId?: string;
 }
 
 /** Supplies tools from outside the engine. */

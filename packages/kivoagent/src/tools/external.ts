@@ -1,6 +1,6 @@
 // Tools from outside the engine: the host's routers, and the agents of other apps.
 import { z } from 'zod';
-import type { EngineOptions, ToolRouter, ToolRouterContext } from '../interface.ts';
+import type { EngineOptions, ToolResult, ToolRouter, ToolRouterContext } from '../interface.ts';
 import { askToSend } from './leaving.ts';
 import { defineTool, type EngineTool, failed, shorten } from './tool.ts';
 import { isUnaskedText } from './unasked-texts.ts';
@@ -19,24 +19,29 @@ export async function routedTools(
     wording: {},
     notesItself: true,
     async run(input, toolCall) {
-      const { toolCallId, signal, known } = toolCall;
+      const { toolCallId, signal, known, host } = toolCall;
       const request = { ...context, signal, toolCallId, name: definition.name, args: input };
       const message = await router?.describeMessage?.(request);
       if (message && !message.isToUser && known.carries(message.text, message.receiver)) {
         const refusal = await askToSend(message, toolCall);
         if (refusal) return refusal;
       }
-      // The answer to a message that was sent only says so.
-      if (!message) known.add('outside');
       const timeoutMs = router?.timeoutMs ?? defaultTimeoutMs;
       const limit = AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]);
       const call = { ...request, signal: limit };
-      const result = await Promise.race([router?.invokeTool(call), whenAborted(limit)]);
+      let result: ToolResult | undefined;
+      try {
+        result = await Promise.race([router?.invokeTool(call), whenAborted(limit)]);
+      } finally {
+        const isOwn = result?.appId && !host.appDataProvider?.isFromOthers?.(result.appId);
+        // The answer to a message that was sent only says so.
+        if (!message) known.add(isOwn ? 'files' : 'outside');
+      }
       if (!result) {
         const problem = `${definition.name} gave no answer within ${timeoutMs / 1000} s.`;
         return failed(`${problem} It may have taken effect: check before you repeat it.`);
       }
-      return { ...result, content: shorten(result.content) };
+      return { content: shorten(result.content), isError: result.isError ?? false };
     },
   }));
 }
