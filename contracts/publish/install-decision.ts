@@ -74,10 +74,18 @@ export function isCoexistingId(appId: string, id: string): boolean {
   return mark !== undefined && appendMark(id, mark) === appId;
 }
 
-/** The id that the app has where no other one has taken it. */
-export function originalId({ id, lineage }: Omit<InstallIdentity, 'version'>): string {
+/**
+ * The id that the app has where no other one has taken it. `isVersionOf` tells whether the app with an
+ * id is known to be the same: the mark can also stand for a publisher, whom no package names.
+ */
+export function originalId(
+  { id, lineage }: Omit<InstallIdentity, 'version'>,
+  isVersionOf: (original: string) => boolean,
+): string {
   const original = id.replace(markPattern, '');
-  return coexistingId({ id: original, lineage }) === id ? original : id;
+  if (original === id) return id;
+  const isMarked = coexistingId({ id: original, lineage }) === id;
+  return isMarked || isVersionOf(original) ? original : id;
 }
 
 /** The name without what told the app from another one. */

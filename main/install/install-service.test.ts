@@ -286,6 +286,9 @@ test('a package takes the place of the app that has its id only as a version of 
   };
   expect(await install({ ...returned, version: '7.0.0' })).toMatchObject({ app_id: appId });
   expect(getShadowEntry(appId)).toMatchObject({ name: 'Pantry', app_version: '7.0.0' });
+  // They had it from the marketplace, which names it after the publisher.
+  const published = { ...returned, id: coexistingId({ id: appId, lineage: 'publisher' }) };
+  expect(await install({ ...published, version: '8.0.0' })).toMatchObject({ app_id: appId });
   const browser = { id: 'app.local.browser', name: 'Browser', meta: { dna_id: 'friend' } };
   expect(await install(browser)).toMatchObject({
     app_id: coexistingId({ ...browser, lineage: 'friend' }),

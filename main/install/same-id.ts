@@ -47,7 +47,10 @@ export function describeIncoming(
   manifest: Manifest,
   lineage: string | undefined,
 ): Incoming {
-  const incoming = { appId: lineage ? originalId({ id, lineage }) : id, manifest, lineage };
+  const isVersionOf = (original: string) =>
+    !findInstalledApp(id) && lineagesOfInstalled(original).includes(lineage ?? '');
+  const appId = lineage ? originalId({ id, lineage }, isVersionOf) : id;
+  const incoming = { appId, manifest, lineage };
   const isReserved = reservedIds.includes(incoming.appId);
   return isReserved ? { ...incoming, appId: idBeside(incoming) } : incoming;
 }

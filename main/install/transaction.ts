@@ -12,7 +12,7 @@ import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
 import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
 import {
   coexistingSuffix,
-  originalId,
+  isCoexistingId,
   originalName,
 } from '../../contracts/publish/install-decision.ts';
 import { textOrUndefined } from '../../contracts/records.ts';
@@ -154,7 +154,7 @@ async function settleIdentity(
   const id = origin === 'import' ? await chooseId(staged, manifest, hooks) : staged.app_id;
   const lineage = (await continueLineage(stagingDir, id, { isOwnWork })) ?? staged.lineage;
   const settled = { ...staged, lineage };
-  if (lineage && id !== staged.app_id && id === originalId({ id: staged.app_id, lineage })) {
+  if (lineage && isCoexistingId(staged.app_id, id)) {
     return rename(settled, id, (name) => originalName(name, lineage));
   }
   const hasNamesake = !isOwnWork && id !== declared_id && hasNameOf(declared_id, manifest);
