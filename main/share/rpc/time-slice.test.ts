@@ -4,8 +4,8 @@ import { hasTimeLeft, spendTime, waitForSlice } from './time-slice.ts';
 test('after a long call the desktop has its time to itself, and that visitor comes last', async () => {
   expect(hasTimeLeft()).toBe(true);
   const usedMs = spendTime(() => {
-    const end = performance.now() + 24;
-    while (performance.now() < end);
+    const before = process.threadCpuUsage();
+    while (process.threadCpuUsage(before).user < 24_000);
   });
   const endedAt = performance.now();
   expect(hasTimeLeft()).toBe(false);

@@ -25,8 +25,11 @@ export function hasTimeLeft(): boolean {
 /** Runs one call and returns the time that it took. */
 export function spendTime(call: () => void): number {
   const startedAt = performance.now();
+  const before = process.threadCpuUsage();
   call();
-  const tookMs = performance.now() - startedAt;
+  const { user, system } = process.threadCpuUsage(before);
+  // On a busy computer, most of the time that passes is spent on other programs.
+  const tookMs = Math.min(performance.now() - startedAt, (user + system) / 1000);
   overrunMs += Math.max(0, tookMs - SLICE_MS);
   return tookMs;
 }
