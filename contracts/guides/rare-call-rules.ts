@@ -37,7 +37,7 @@ const setBought = (id, isBought) =>
 
 - Give each entry an \`id\`: what two people change at once is merged by it.
 - Change the state only so, with new lists, and work with its latest lists. \`mutateState\` saves, and throws if that fails.
-- The state travels whole with every change, and has room for 4 MB. So scale pictures to some 30 KB (a canvas, \`toDataURL('image/jpeg')\`). What has no room disappears again, and \`mutateState\` throws: show the message.
+- The state has room for 4 MB, and whoever opens the app loads all of it. So scale pictures to some 30 KB (a canvas, \`toDataURL('image/jpeg')\`). What has no room disappears again, and \`mutateState\` throws: show the message.
 - \`draw\` must not disturb what somebody is typing.
 - Declare the capability \`storage\` and \`"sharing": { "share_mode": "collab" }\`.
 - If the app has had a database, keep it and copy its rows into the state once. Visitors get a refusal there, which is no error.`;

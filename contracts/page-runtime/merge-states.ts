@@ -9,6 +9,19 @@ export function mergeStates(base: unknown, mine: unknown, theirs: unknown): unkn
     typeof value === 'object' && value !== null && !Array.isArray(value);
   const textOf = (value: unknown) => JSON.stringify(value) ?? '';
 
+  /** Whether both are saved as the same. To write their texts takes long if they hold pictures. */
+  const isSame = (one: unknown, two: unknown): boolean => {
+    if (one === two) return true;
+    if (Array.isArray(one) && Array.isArray(two)) {
+      return one.length === two.length && one.every((entry, place) => isSame(entry, two[place]));
+    }
+    if (isRecord(one) && isRecord(two) && !('toJSON' in one)) {
+      const names = new Set([...Object.keys(one), ...Object.keys(two)]);
+      return [...names].every((name) => isSame(one[name], two[name]));
+    }
+    return typeof one !== 'string' && textOf(one) === textOf(two);
+  };
+
   const mergeRecords = (old: Record, own: Record, other: Record): Record => {
     const names = new Set([...Object.keys(other), ...Object.keys(own)]);
     const merged = [...names].map((name) => [name, merge(old[name], own[name], other[name])]);
@@ -41,32 +54,28 @@ export function mergeStates(base: unknown, mine: unknown, theirs: unknown): unkn
     if (hasPlaces && lists.every(({ length }) => length === own.length)) {
       return own.map((entry, index) => merge(old[index], entry, other[index]));
     }
-    const [oldIds, ownIds, otherIds] = lists.map(idsOf) as [string[], string[], string[]];
-    const merged = new Map<string, unknown>();
-    const isRemoved = (id: string) => oldIds.includes(id) && !ownIds.includes(id);
-    for (const [index, id] of otherIds.entries()) {
-      if (isRemoved(id)) continue;
-      const at = ownIds.indexOf(id);
-      const entry = other[index];
-      merged.set(id, at < 0 ? entry : merge(old[oldIds.indexOf(id)], own[at], entry));
+    const [oldPlaces, ownPlaces, otherPlaces] = lists.map(
+      (list) => new Map(idsOf(list).map((id, place) => [id, place])),
+    ) as [Map<string, number>, Map<string, number>, Map<string, number>];
+    const merged = new Map<string, unknown[]>([['', []]]);
+    for (const [id, place] of otherPlaces) {
+      const at = ownPlaces.get(id);
+      const entry = other[place];
+      if (at !== undefined) merged.set(id, [merge(old[oldPlaces.get(id) ?? -1], own[at], entry)]);
+      else if (!oldPlaces.has(id)) merged.set(id, [entry]);
     }
-    const order = [...merged.keys()];
-    let place = 0;
-    for (const [index, id] of ownIds.entries()) {
-      const found = order.indexOf(id);
-      if (found >= 0) place = found + 1;
-      else if (!oldIds.includes(id)) {
-        merged.set(id, own[index]);
-        order.splice(place++, 0, id);
-      }
+    // New entries stay behind the one that they follow in the own list.
+    let group = merged.get('');
+    for (const [id, place] of ownPlaces) {
+      if (merged.has(id)) group = merged.get(id);
+      else if (!oldPlaces.has(id)) group?.push(own[place]);
     }
-    return order.map((id) => merged.get(id));
+    return [...merged.values()].flat();
   };
 
   function merge(old: unknown, own: unknown, other: unknown): unknown {
-    const [oldText, ownText, otherText] = [old, own, other].map(textOf);
-    if (ownText === oldText) return other;
-    if (otherText === oldText) return own;
+    if (isSame(own, old)) return other;
+    if (isSame(other, old)) return own;
     if (isRecord(own) && isRecord(other)) return mergeRecords(isRecord(old) ? old : {}, own, other);
     if (Array.isArray(own) && Array.isArray(other)) {
       return mergeLists(Array.isArray(old) ? old : [], own, other);

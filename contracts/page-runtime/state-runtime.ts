@@ -39,7 +39,7 @@ function installStateRuntime(merge: typeof mergeStates): void {
   let known: Snapshot | undefined;
   let stored: State | null = null;
   let changeCount = 0;
-  /** The changes up to this one had no room. */
+  /** The changes up to this one were not saved. */
   let refused = { upTo: 0, message: '' };
   let initial: State | null = null;
   let saved: Promise<unknown> = Promise.resolve();
@@ -58,7 +58,19 @@ function installStateRuntime(merge: typeof mergeStates): void {
     throw new Error(String(reply.message));
   };
 
-  const copy = (value: State | null): State | null => JSON.parse(JSON.stringify(value ?? null));
+  /** What will be loaded again. Unlike JSON, it does not copy the texts, which may be pictures. */
+  const copyAny = (value: unknown): unknown => {
+    if (typeof value === 'string' || typeof value === 'boolean') return value;
+    if (typeof value === 'number') return Number.isFinite(value) ? value + 0 : null;
+    if (typeof value !== 'object' || value === null || 'toJSON' in value) {
+      return JSON.parse(JSON.stringify(value) ?? 'null');
+    }
+    if (Array.isArray(value)) return Array.from(value, copyAny);
+    const isLeftOut = (one: unknown) => ['undefined', 'function', 'symbol'].includes(typeof one);
+    const entries = Object.entries(value).filter(([, one]) => !isLeftOut(one));
+    return Object.fromEntries(entries.map(([name, one]) => [name, copyAny(one)]));
+  };
+  const copy = (value: State | null) => copyAny(value) as State | null;
 
   const read = (answer: unknown): { value: State | null; revision?: unknown } => {
     const reply = check(answer as State | null);
@@ -101,13 +113,16 @@ function installStateRuntime(merge: typeof mergeStates): void {
     show();
   };
 
-  /** Adds what other visitors have saved since. */
-  const catchUp = async (): Promise<void> => {
-    const found = read(await repeatUntilAnswered(() => storage.get(KEY)));
-    if (!known || found.revision === known.revision) return;
+  /** Adds what other visitors have saved since. Returns the host's reply. */
+  const catchUp = async (): Promise<State | undefined> => {
+    const reply = await repeatUntilAnswered(() => storage.get(KEY));
+    if (reply?.__error) return reply;
+    const found = read(reply);
+    if (!known || found.revision === known.revision) return reply;
     const merged = merge(known.value, state, { ...initial, ...found.value }) as State;
     remember(found);
     replaceState(merged);
+    return reply;
   };
 
   const save = async (): Promise<void> => {
@@ -116,18 +131,18 @@ function installStateRuntime(merge: typeof mergeStates): void {
     const { invoke } = bridge;
     // By its id, the host knows a save that it has carried out already.
     const payload = { key: KEY, value, revision: known?.revision, saveId: Math.random() };
-    const reply =
+    let reply =
       known && invoke
         ? await repeatUntilAnswered(() => invoke('storage.set', payload))
         : ((await storage.set(KEY, state)) as State | undefined);
     if (reply?.__error === 'STALE_STATE') {
-      await catchUp();
-      return save();
+      reply = await catchUp();
+      if (!reply?.__error) return save();
     }
-    if (reply?.__error === 'QUOTA_EXCEEDED') {
+    if (['QUOTA_EXCEEDED', 'DISCONNECTED'].includes(String(reply?.__error))) {
       // What was not saved must not look so. Later changes stay.
-      refused = { upTo, message: String(reply.message) };
-      replaceState(merge(value, state, { ...initial, ...stored }) as State);
+      refused = { upTo, message: String(reply?.message) };
+      replaceState(merge(value, state, { ...initial, ...copy(stored) }) as State);
     }
     check(reply);
     if (!reply?.__error) remember({ value, revision: reply?.revision });

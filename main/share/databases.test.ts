@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { ShareAudit, VisitorStorage } from './databases.ts';
 import { invokeMethod } from './rpc/methods.ts';
+import { applyChange, type Change, findChange } from './state-changes.ts';
 
 test('visitors can fill only their part of the disk, and remove what they saved', async () => {
   await useTemporaryUserData();
@@ -37,29 +38,38 @@ test('a visitor cannot halt the desktop with a list of endless keys', async () =
   storage.close('app');
 });
 
-test('what a whole class loads after every change costs less than to read it once', async () => {
+test('a page loads what has changed since its revision, or all if that is too long ago', async () => {
   await useTemporaryUserData();
   const storage = new VisitorStorage();
-  const entries = Array.from({ length: 3000 }, (_, id) => ({
-    id,
-    name: 'Zoë 🌋',
-    answer: 'Magma',
-  }));
-  storage.setState('app', { entries });
+  const caller = { appId: 'app', sessionId: 's', storage };
+  const load = (since: string) => {
+    const result = invokeMethod('loadData', { since }, caller);
+    const text = Buffer.isBuffer(result) ? String(result) : JSON.stringify(result);
+    return { ...JSON.parse(text), length: text.length };
+  };
+  const photos = Array.from({ length: 9 }, (_, id) => ({ id, photo: `${id}`.repeat(1000) }));
+  let value: unknown = { photos, votes: 0 };
+  const first = storage.changeState('app', { to: value });
+  const revisions = [first];
+  for (let votes = 1; votes <= 101; votes++) {
+    const next = { photos, votes };
+    revisions.push(storage.changeState('app', findChange(value, next) as Change));
+    value = next;
+  }
+  expect(load(revisions.at(-1) ?? '').changes).toEqual([]);
+  const missed = load(revisions.at(-3) ?? '');
+  expect(missed.length).toBeLessThan(500);
+  expect(missed.changes.reduce(applyChange, { photos, votes: 99 })).toEqual(value);
+  for (const since of [first, '']) expect(load(since).changes).toEqual([{ to: value }]);
+  expect(invokeMethod('loadData', {}, caller)).toEqual(value);
+
+  // It is kept, and has a limit however it grows.
   storage.close('app');
-  const load = () =>
-    invokeMethod('loadData', { withRevision: true }, { appId: 'app', sessionId: 's', storage });
-  const text = String(load());
-  expect(JSON.parse(text).value).toEqual({ entries });
-  const leastMs = (work: () => void) =>
-    Math.min(
-      ...Array.from({ length: 9 }, () => {
-        const startedAt = performance.now();
-        work();
-        return performance.now() - startedAt;
-      }),
-    );
-  expect(leastMs(load)).toBeLessThan(leastMs(() => JSON.parse(text)));
+  expect(load(revisions.at(-1) ?? '').changes).toEqual([{ to: value }]);
+  const more = { to: 'x'.repeat(4_190_000) };
+  const grow = () => storage.changeState('app', { parts: [[0, 1], { at: 1, change: more }] });
+  expect(grow).toThrow(expect.objectContaining({ code: 'QUOTA_EXCEEDED' }));
+  expect(storage.getState('app').value).toEqual(value);
   storage.close('app');
 });
 

@@ -187,11 +187,11 @@ test('visitors have their own keys and one common state, and calls are audited',
     expect(error?.message).toMatch(/_id mismatch/);
   }
   expect((await bob.call('loadData')).result).toEqual({ count: 7 });
-  const loaded = await bob.call('loadData', { withRevision: true });
+  const loaded = await bob.call('loadData', { since: '' });
   const { revision } = loaded.result as { revision: string };
   const [saved, stale] = [
-    await bob.call('mutateState', { value: { count: 8 }, revision }),
-    await ann.call('mutateState', { value: { count: 9 }, revision }),
+    await bob.call('mutateState', { change: { to: { count: 8 } }, revision, saveId: 1 }),
+    await ann.call('mutateState', { change: { to: { count: 9 } }, revision, saveId: 1 }),
   ];
   expect([saved.error, stale.error?.code]).toEqual([null, 'STALE_STATE']);
   await ann.call('mutateState', { value: { count: 7 } });

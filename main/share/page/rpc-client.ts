@@ -9,7 +9,9 @@ import { BROWSER_MEMBERS } from '../../../contracts/app-bridge/browser-members.t
 import { PAGE_MEMBERS } from '../../../contracts/app-bridge/page-members.ts';
 import type { ShareModeAlias } from '../../../contracts/ipc/share.ts';
 import { APP_STATE_KEY } from '../../../contracts/share/rpc.ts';
+import { applyChange, findChange } from '../state-changes.ts';
 import { NOT_SUPPORTED } from './sdk-stub.ts';
+import { transferState } from './state-transfer.ts';
 import { exposeVisitorBridge } from './visitor-bridge.ts';
 import { connectToHost, type InvokeHost } from './visitor-connection.ts';
 
@@ -48,7 +50,8 @@ export function renderRpcClientScript(): string {
   const constants = ${JSON.stringify(constants)};
   const invoke = (${findOuterConnection})(config)
     ?? (${connectToHost})(config, constants, ${loadEncryptionBundle});
-  (${exposeVisitorBridge})(invoke, constants);
+  const state = (${transferState})(invoke, ${findChange}, ${applyChange});
+  (${exposeVisitorBridge})(invoke, constants, state);
 })();</script>`;
 }
 

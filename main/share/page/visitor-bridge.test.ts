@@ -86,7 +86,7 @@ test("an app's script finds every member of the desktop's bridge in a visitor's 
 test('what a visitor changes as the connection breaks or the host is busy is saved, and counts once', async () => {
   await useTemporaryUserData();
   const storage = new VisitorStorage();
-  storage.setState('a', { votes: 4 });
+  storage.changeState('a', { to: { votes: 4 } });
   /**
    * What becomes of the next calls: the connection breaks before or after one, or goes silent
    * without breaking, or the host is too busy to answer in time. Another visitor votes meanwhile.
@@ -94,9 +94,9 @@ test('what a visitor changes as the connection breaks or the host is busy is sav
    */
   let fates: ('answered' | 'unheard' | 'unanswered' | 'silent' | 'late')[] = [];
   let otherVotes = 0;
+  const countVotes = () => (storage.getState('a').value as { votes: number }).votes;
   const voteAsOther = () => {
-    const { votes } = JSON.parse(String(storage.getState('a').json));
-    storage.setState('a', { votes: votes + 1 });
+    storage.changeState('a', { to: { votes: countVotes() + 1 } });
     otherVotes++;
   };
   const tooLarge = 'too large';
@@ -139,15 +139,21 @@ test('what a visitor changes as the connection breaks or the host is busy is sav
     ['unanswered'],
     ['silent', 'unheard'],
     ['late'],
+    ['unanswered', 'unheard', 'unanswered'],
     ['answered', 'late', 'answered', 'late'],
   ];
   for (const [index, loss] of losses.entries()) {
     fates = [...loss];
     await run('mutateState(({ votes }) => ({ votes: votes + 1 }))');
-    expect(String(storage.getState('a').json), loss.join()).toBe(
-      `{"votes":${5 + index + otherVotes}}`,
-    );
+    expect(countVotes(), loss.join()).toBe(5 + index + otherVotes);
   }
+  // What is given up must not go along with the next save.
+  fates = Array(6).fill('unheard');
+  const vote = 'mutateState(({ votes }) => ({ votes: votes + 1 }))';
+  await expect(run(vote)).rejects.toThrow('lost');
+  await run(vote);
+  expect(countVotes()).toBe(5 + losses.length + otherVotes);
+
   fates = ['unheard'];
   expect(await run('kivostrell.storage.set("draft", "x")')).toEqual({ ok: true });
   expect(await run('kivostrell.storage.get("draft")')).toEqual({ ok: true, value: 'x' });

@@ -1,4 +1,5 @@
 import type { ClientConstants } from './rpc-client.ts';
+import type { StateTransfer } from './state-transfer.ts';
 import type { InvokeHost } from './visitor-connection.ts';
 
 /**
@@ -8,6 +9,7 @@ import type { InvokeHost } from './visitor-connection.ts';
 export function exposeVisitorBridge(
   invokeHost: InvokeHost,
   { members, browserMembers, stateKey, notSupported }: ClientConstants,
+  state: StateTransfer,
 ): void {
   type Payload = Record<string, unknown>;
   const ok = { ok: true };
@@ -19,12 +21,13 @@ export function exposeVisitorBridge(
   const actions: Record<string, (payload: Payload) => unknown> = {
     'storage.get': async ({ key }) =>
       key === stateKey
-        ? { ...ok, ...((await invokeHost('loadData', { withRevision: true })) as Payload) }
+        ? { ...ok, ...(await state.load()) }
         : { ...ok, value: await invokeHost('storage.get', { key }) },
-    'storage.set': ({ key, value, revision, saveId }) =>
-      key === stateKey
-        ? invokeHost('mutateState', { value, revision, saveId })
-        : invokeHost('storage.set', { key, value }),
+    'storage.set': ({ key, value, revision, saveId }) => {
+      if (key !== stateKey) return invokeHost('storage.set', { key, value });
+      if (revision === undefined) return invokeHost('mutateState', { value });
+      return state.save(value, { revision, saveId });
+    },
     'storage.remove': ({ key }) =>
       key === stateKey ? invokeHost('mutateState') : invokeHost('storage.remove', { key }),
     'storage.list': async ({ prefix }) => ({

@@ -12,13 +12,15 @@ export function connectToHost(
 ): InvokeHost {
   interface Call {
     envelope: string;
-    /** False if a repetition could undo what others have done in between, and after the first. */
-    isRepeatable: boolean;
+    /** After so many more losses of the connection it fails. */
+    repetitions: number;
     isSent: boolean;
     timer?: ReturnType<typeof setTimeout>;
     resolve(result: unknown): void;
     reject(error: Error): void;
   }
+  /** A call may itself be the reason for each loss. */
+  const MAX_REPETITIONS = 5;
   const REQUEST_TIMEOUT_MS = 30_000;
   /** For calls that wait for a connection. The loss of one is shown to the visitor. */
   const QUEUE_TIMEOUT_MS = 1_800_000;
@@ -132,7 +134,6 @@ export function connectToHost(
     return config.pinRequired && pin === null && document.visibilityState === 'hidden';
   }
 
-  /** A call that was sent may have been carried out, or be the reason for the loss. */
   function disconnect({ reason = '', repeatsCalls = true } = {}): void {
     clearTimeout(retryTimer);
     clearTimeout(readyTimer);
@@ -141,9 +142,9 @@ export function connectToHost(
     isReady = false;
     const error = finalError ?? failure('DISCONNECTED', 'The connection to the host was lost');
     for (const [id, call] of calls) {
-      const isLost = !repeatsCalls || (call.isSent && !call.isRepeatable);
+      const isLost = !repeatsCalls || (call.isSent && call.repetitions === 0);
       if (isLost || finalError) take(id)?.reject(error);
-      else if (call.isSent) queue(id, { ...call, isRepeatable: false });
+      else if (call.isSent) queue(id, { ...call, repetitions: call.repetitions - 1 });
     }
   }
 
@@ -188,7 +189,7 @@ export function connectToHost(
     call.isSent = true;
     socket?.send(call.envelope);
     call.timer = setTimeout(() => {
-      if (call.isRepeatable && isSilent() && limitMs < REQUEST_TIMEOUT_MS) return breakSilence();
+      if (call.repetitions > 0 && isSilent() && limitMs < REQUEST_TIMEOUT_MS) return breakSilence();
       call.timer = setTimeout(() => {
         expire(id);
         if (isSilent()) reconnect();
@@ -199,7 +200,7 @@ export function connectToHost(
   /** Perhaps the host's computer sleeps, or it receives a large call slowly. */
   function breakSilence(): void {
     silenceLimitMs = Math.min(silenceLimitMs * 2, REQUEST_TIMEOUT_MS);
-    for (const [id, call] of calls) if (call.isRepeatable) queue(id, call);
+    for (const [id, call] of calls) if (call.repetitions > 0) queue(id, call);
     reconnect();
   }
 
@@ -232,7 +233,8 @@ export function connectToHost(
       announceState();
     } else if (id !== PIN_CALL_ID) {
       const call = take(id);
-      if (error) call?.reject(failure(error.code, error.message));
+      const isFull = error?.code === 'QUOTA_EXCEEDED';
+      if (error) call?.reject(failure(error.code, isFull ? texts.full : error.message));
       else call?.resolve(result);
     } else if (!error) {
       becomeReady();
@@ -269,8 +271,10 @@ export function connectToHost(
       const envelope = envelopeOf(id, method, args);
       if (new TextEncoder().encode(envelope).length > constants.maxMessageBytes)
         throw failure('QUOTA_EXCEEDED', texts.full);
+      // To repeat a change of any revision could undo what others have done in between.
       const isRepeatable = method !== 'mutateState' || args.revision !== undefined;
-      const call = { envelope, isRepeatable, isSent: false, resolve, reject };
+      const repetitions = isRepeatable ? MAX_REPETITIONS : 0;
+      const call = { envelope, repetitions, isSent: false, resolve, reject };
       queue(id, call);
       if (isReady) send(id, call);
       else connect();

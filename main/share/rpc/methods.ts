@@ -2,6 +2,7 @@
 import type { ShareMethod } from '../../../contracts/share/rpc.ts';
 import { ShareCallError } from '../call-error.ts';
 import type { VisitorStorage } from '../databases.ts';
+import type { Change } from '../state-changes.ts';
 
 const done = { ok: true };
 
@@ -13,10 +14,7 @@ const MAX_RECENT_SAVES = 10_000;
  */
 const recentSaves = new Map<string, string>();
 
-/**
- * The state snapshot is common to all visitors; every other key belongs to one session. A buffer is
- * a result that is JSON already.
- */
+/** The state snapshot is common to all visitors; every other key belongs to one session. */
 export function invokeMethod(
   method: ShareMethod,
   args: Record<string, unknown>,
@@ -29,30 +27,24 @@ export function invokeMethod(
     return namespace + key;
   };
   switch (method) {
-    case 'loadData': {
-      const { json, revision } = storage.getState(appId);
-      if (args.withRevision !== true) return json;
-      return Buffer.concat([
-        Buffer.from(`{"revision":${JSON.stringify(revision)},"value":`),
-        json,
-        Buffer.from('}'),
-      ]);
-    }
+    case 'loadData':
+      return typeof args.since === 'string'
+        ? storage.getChanges(appId, args.since)
+        : storage.getState(appId).value;
     case 'mutateState': {
-      const { value = null, revision, saveId } = args;
+      const { value = null, change, revision, saveId } = args;
       if (typeof revision !== 'string') {
-        storage.setState(appId, value);
+        storage.changeState(appId, { to: value });
         return done;
       }
-      // Pages that were opened before an update of the desktop send no id.
-      const save = typeof saveId === 'number' ? `${namespace}${saveId}` : undefined;
-      const earlier = save && recentSaves.get(save);
+      const save = `${namespace}${Number(saveId)}`;
+      const earlier = recentSaves.get(save);
       if (earlier) return { ...done, revision: earlier };
       if (revision !== storage.getState(appId).revision) {
         throw new ShareCallError('STALE_STATE', 'another visitor has saved since');
       }
-      const next = storage.setState(appId, value);
-      if (save) recentSaves.set(save, next);
+      const next = storage.changeState(appId, change as Change);
+      recentSaves.set(save, next);
       const [oldest = ''] = recentSaves.keys();
       if (recentSaves.size > MAX_RECENT_SAVES) recentSaves.delete(oldest);
       return { ...done, revision: next };

@@ -1,0 +1,40 @@
+import type { applyChange, Change, findChange } from '../state-changes.ts';
+import type { InvokeHost } from './visitor-connection.ts';
+
+export type StateTransfer = ReturnType<typeof transferState>;
+
+/**
+ * Runs in the page. Loads and saves the state that all visitors have in common. Only what differs
+ * from the last state that host and page both know goes over the network.
+ */
+export function transferState(
+  invokeHost: InvokeHost,
+  find: typeof findChange,
+  apply: typeof applyChange,
+) {
+  /** Never given to the page, which could change it. */
+  let known: { value: unknown; revision: unknown } = { value: null, revision: '' };
+  const copy = (value: unknown): unknown => {
+    if (typeof value !== 'object' || value === null) return value;
+    if (Array.isArray(value)) return value.map(copy);
+    return Object.fromEntries(Object.entries(value).map(([name, one]) => [name, copy(one)]));
+  };
+  return {
+    async load() {
+      const { value: old, revision: since } = known;
+      const reply = await invokeHost('loadData', { since });
+      const { revision, changes } = reply as { revision: string; changes: Change[] };
+      const value = changes.reduce(apply, old);
+      known = { value, revision };
+      return { value: copy(value), revision };
+    },
+
+    /** `value` is JSON that nobody changes later. */
+    async save(value: unknown, { revision, saveId }: { revision: unknown; saveId: unknown }) {
+      const change = (revision === known.revision && find(known.value, value)) || { to: value };
+      const reply = await invokeHost('mutateState', { change, revision, saveId });
+      known = { value, revision: (reply as { revision: string }).revision };
+      return reply;
+    },
+  };
+}
