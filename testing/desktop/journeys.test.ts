@@ -256,6 +256,7 @@ test('a journey misses what a user could not reach or read, and says what there 
   }
   // The author isn't asked for a journey that the app has only stopped too early.
   expect(results[2]?.used).toContain('Ad');
+  expect(results[4]?.used).toContain('Add');
 });
 
 const trip = `<!doctype html><h1>Trip</h1><p id="day"></p><ul></ul>

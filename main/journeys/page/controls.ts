@@ -121,8 +121,13 @@ export function createControls(
 
   /** By the id that `list` has given them. */
   const known: Element[] = [];
-  /** The labels of those that a step has named. */
+  /** The labels of those that a step has named, or that Enter has pressed for it. */
   const used = new Set<string>();
+  const noteClick = ({ target }: Event) => {
+    const button = target instanceof Element && target.closest(selectors.button);
+    if (button) used.add(labelOf(button));
+  };
+  addEventListener('click', noteClick, true);
 
   const topModal = () => findAll('dialog:modal, [aria-modal=true]').findLast(isShown);
 
