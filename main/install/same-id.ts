@@ -8,8 +8,8 @@ import {
   comparableNames,
   originalId,
 } from '../../contracts/publish/install-decision.ts';
-import { isRecord, isText } from '../../contracts/records.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
+import { nameOfApp } from '../app-home/app-name.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
 import { type DataOwner, getDeletedAppTombstone } from '../app-index/tombstones.ts';
 import { readAnyManifest, readFamily } from './package-record.ts';
@@ -106,10 +106,7 @@ const lineagesOfInstalled = (appId: string): string[] =>
 export function findInstalledApp(appId: string): InstalledApp | undefined {
   const folder = resolveAppRuntimeDirPath(appId, 'branch');
   if (!folder) return undefined;
-  const manifest = readAnyManifest(folder) ?? {};
-  const names = isRecord(manifest.name) ? Object.values(manifest.name) : [manifest.name];
-  const name = names.find(isText) ?? appId;
-  return { appId, name, version: readAppVersion(folder) ?? '' };
+  return { appId, name: nameOfApp(appId), version: readAppVersion(folder) ?? '' };
 }
 
 const namesIn = ({ name, localized_name }: Manifest) => comparableNames(name, localized_name);
