@@ -53,14 +53,12 @@ function Gallery() {
   );
   const commands = (
     <>
-      <ui.MenuGroup label="File">
-        <ui.MenuItem icon={Pencil} hint="F2" onClick={() => setResult('Rename')}>
-          Rename
-        </ui.MenuItem>
-        <ui.Submenu label="Sort">
-          <ui.MenuItem isSelected>By name</ui.MenuItem>
-        </ui.Submenu>
-      </ui.MenuGroup>
+      <ui.MenuItem icon={Pencil} hint="F2" onClick={() => setResult('Rename')}>
+        Rename
+      </ui.MenuItem>
+      <ui.Submenu label="Sort">
+        <ui.MenuItem isSelected>By name</ui.MenuItem>
+      </ui.Submenu>
       <ui.MenuSeparator />
       <ui.MenuItem icon={Trash2} tone="danger">
         Delete
@@ -116,7 +114,6 @@ function Gallery() {
         trigger={<ui.Button>Cascade</ui.Button>}
       />
       <ui.Menu trigger={<ui.Button>Menu</ui.Button>}>{commands}</ui.Menu>
-      <ui.ContextMenu area={<p>Right-click</p>}>{commands}</ui.ContextMenu>
       <ui.Popover label="Details" trigger={<ui.Button>Popover</ui.Button>}>
         Some details
       </ui.Popover>

@@ -24,7 +24,6 @@ test('every overlay is listed with its rectangle while it is open', async () => 
   const menu = page.getByRole('menu');
   const cases: [open: () => Promise<void>, popup: Locator, isModal: boolean][] = [
     [() => button('Menu').click(), menu, false],
-    [() => page.getByText('Right-click').click({ button: 'right' }), menu, false],
     [
       () => page.getByRole('combobox', { name: 'Select' }).click(),
       page.getByRole('listbox'),

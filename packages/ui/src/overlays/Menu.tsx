@@ -1,4 +1,3 @@
-import { ContextMenu as BaseContextMenu } from '@base-ui/react/context-menu';
 import { Menu as Base } from '@base-ui/react/menu';
 import { Check, ChevronRight, type LucideIcon } from 'lucide-react';
 import type { ComponentProps, ReactElement, ReactNode } from 'react';
@@ -25,20 +24,6 @@ export function Menu({ trigger, open, onOpenChange, ...popup }: MenuProps) {
       {trigger && <Base.Trigger render={trigger} />}
       <MenuPopup {...popup} />
     </Base.Root>
-  );
-}
-
-/** Opens at the pointer on a right click inside `area`. */
-export function ContextMenu(props: {
-  area: ReactElement;
-  onOpenChange?(open: boolean): void;
-  children: ReactNode;
-}) {
-  return (
-    <BaseContextMenu.Root onOpenChange={(next) => props.onOpenChange?.(next)}>
-      <BaseContextMenu.Trigger render={props.area} />
-      <MenuPopup>{props.children}</MenuPopup>
-    </BaseContextMenu.Root>
   );
 }
 
@@ -81,15 +66,6 @@ export function Submenu(props: {
       </Base.SubmenuTrigger>
       <MenuPopup>{children}</MenuPopup>
     </Base.SubmenuRoot>
-  );
-}
-
-export function MenuGroup({ label, children }: { label: string; children: ReactNode }) {
-  return (
-    <Base.Group>
-      <Base.GroupLabel className="px-2.5 py-1.5 text-xs text-muted">{label}</Base.GroupLabel>
-      {children}
-    </Base.Group>
   );
 }
 
