@@ -91,6 +91,27 @@ test('a load that ends after the user has left stays hidden, and is not repeated
   expect([main.kind, main.loads]).toEqual(['main-slot', ['one', 'one']]);
 });
 
+test('an app that was closed while it loaded opens again', async () => {
+  for (const [returnsAfterMs, cards] of [
+    [100, ['loading', 'none']],
+    [1000, ['none', 'none']],
+  ] as const) {
+    const { driver, main, card } = setUp();
+    const hide = driver.show();
+    await vi.advanceTimersByTimeAsync(500);
+    main.loadError = 'LOAD_CANCELLED';
+    hide();
+    await vi.advanceTimersByTimeAsync(returnsAfterMs);
+    const seen = [card().kind];
+    driver.show();
+    await vi.advanceTimersByTimeAsync(500);
+    main.loadError = '';
+    await settle();
+    expect([...seen, card().kind]).toEqual(cards);
+    expect([main.kind, main.loads.length]).toEqual(['main-slot', 2]);
+  }
+});
+
 test('only changes that concern the running page reload it', async () => {
   const { driver, main, content, notices } = setUp('suspended');
   driver.show();

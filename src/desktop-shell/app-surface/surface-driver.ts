@@ -168,6 +168,7 @@ export class SurfaceDriver {
     const content = this.#host.content();
     const isReplacingPage = phase === 'reload' || phase === 'content-updated';
     this.#content = content;
+    const showing = this.#showing;
     const transition = this.#begin(phase, image);
     try {
       if (isReplacingPage && this.#showing) await this.#takeSnapshot(transition);
@@ -183,7 +184,12 @@ export class SurfaceDriver {
       await this.#commit(transition);
       this.#host.onPageReady();
     } catch (error) {
-      if (this.#transition === transition) this.#fail(phase, error);
+      if (this.#transition !== transition) return;
+      if (this.#showing === showing) return this.#fail(phase, error);
+      // The user has left, and closing an app ends its loads. When they are back, it loads anew.
+      this.#content = undefined;
+      this.#clearCard();
+      if (this.#showing) await this.#load('load');
     }
   }
 
