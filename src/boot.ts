@@ -1,4 +1,5 @@
 // Starts the shell's features after the first render. Each feature has one line in a list.
+import { isModalOpen } from '@kivostrell/ui';
 import { desktopAPI } from './desktop-api.ts';
 import { startBackgroundAgents } from './desktop-shell/app-agent/background-agents.ts';
 import { startMainChat } from './desktop-shell/chat/start-main-chat.ts';
@@ -19,7 +20,7 @@ const earlySteps: (() => unknown)[] = [
   storeZoomChanges,
   moveComposerInputWithSelection,
   followQuestions,
-  () => desktopAPI()?.onAppCloseRequested?.(({ appId }) => void closeApp(appId)),
+  () => desktopAPI()?.onAppCloseRequested?.(({ appId }) => isModalOpen() || void closeApp(appId)),
   () => desktopAPI()?.onAppShowRequested?.(({ appId }) => showInstalledApp(appId)),
 ];
 

@@ -1,4 +1,4 @@
-import { Dialog, type DialogProps, getOverlays } from '@kivostrell/ui';
+import { Dialog, type DialogProps, isModalOpen } from '@kivostrell/ui';
 import { useState } from 'react';
 import { useT } from '../store/translate.ts';
 
@@ -6,6 +6,6 @@ import { useT } from '../store/translate.ts';
 export function UnaskedDialog(props: DialogProps) {
   const t = useT();
   // Beside a modal dialog it could not be reached. It then mostly answers a click in that one.
-  const [isAboveModal] = useState(() => getOverlays().some(({ isModal }) => isModal));
+  const [isAboveModal] = useState(isModalOpen);
   return <Dialog {...props} unaskedHint={isAboveModal ? undefined : t('shell.enterQuestion')} />;
 }

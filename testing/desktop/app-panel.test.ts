@@ -76,9 +76,11 @@ test('an imported app keeps its state behind the settings, and the chat keeps it
   await button('Close app').click();
   await expect.poll(() => composer.inputValue()).toBe('half a thought');
   await expect.poll(() => app.isClosed()).toBe(true);
-  await appRow().click();
+  await button('Open Notes').press('Enter');
   app = await findAppPage(desktop, appId);
   await expectHeading('First');
+  // The button that had the focus is hidden with the chat.
+  await shell.locator('h1 button:focus', { hasText: 'Notes' }).waitFor();
 });
 
 test('the drawer lies above the running app and stores its decisions', async () => {
@@ -89,6 +91,9 @@ test('the drawer lies above the running app and stores its decisions', async () 
   await shell.getByText('Standard · Manual').waitFor();
   await expect.poll(pageOnTop).toBe('shell');
   await expectAccessible();
+  // The search field lies behind the drawer.
+  await shell.keyboard.press('Control+k');
+  await shell.getByRole('dialog').locator(':focus').waitFor();
   await shell.keyboard.press('Escape');
   await expect.poll(pageOnTop).toBe('app');
 
@@ -134,6 +139,9 @@ test('the branch is compared with main, merged and discarded', async () => {
   expect(readFileSync(indexOf('main'), 'utf8')).toBe(pageOf('Second'));
 
   await editBranch('Third');
+  await button('Discard').press('Enter');
+  await shell.getByRole('dialog').press('Escape');
+  await shell.locator('[aria-label="Discard"]:focus').waitFor();
   await confirm('Discard');
   await shell.getByText('Branch reset from main').waitFor();
   await expectHeading('Second');

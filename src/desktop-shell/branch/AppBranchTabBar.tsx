@@ -42,6 +42,7 @@ export function AppBranchTabBar(props: AppBranchTabBarProps) {
   };
   const buttonOf = ({ name, isDisabled, tooltip }: BranchAction) => ({
     size: 'sm' as const,
+    'data-operation': name,
     title: tooltip,
     disabled: isDisabled,
     'aria-disabled': isDisabled || undefined,

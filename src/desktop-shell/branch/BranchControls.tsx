@@ -83,8 +83,11 @@ export function BranchControls({ appId, session, ...marketplace }: BranchControl
           busy={isBusy}
           busyMessage={t(`branch.${operation}Busy`)}
           returnsToMain={operation !== 'ignore'}
-          // After a merge or a discard, the button that opened the dialog is disabled.
-          finalFocus={() => root.current?.querySelector<HTMLElement>('[aria-selected=true]')}
+          // After a merge or a discard, the button that opened the dialog is gone or disabled.
+          finalFocus={() =>
+            root.current?.querySelector<HTMLElement>(`[data-operation=${operation}]:enabled`) ??
+            root.current?.querySelector<HTMLElement>('[aria-selected=true]')
+          }
           onConfirm={() => session.perform(operation).then(() => setOperation(undefined))}
           onCancel={() => setOperation(undefined)}
         />

@@ -1,10 +1,10 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { appViewAPI } from '../../hooks/app-view-api.ts';
 import { appIdOf } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
-import { focusComposer } from '../chat/composer/focus.ts';
+import { focusComposer, isFocusLost } from '../chat/composer/focus.ts';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { showChat } from '../sessions/change-session.ts';
 import { AppHtmlView } from './AppHtmlView.tsx';
@@ -34,6 +34,14 @@ export function PersistentAppSurfaces({ visibleAppId }: { visibleAppId: string |
     ),
   );
 
+  const root = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    // The chat of an app that is being edited takes the focus itself.
+    const isEdited = visibleAppId === useUIStore.getState().editingAppId;
+    if (!visibleAppId || isEdited || !document.hasFocus() || !isFocusLost()) return;
+    root.current?.querySelector<HTMLElement>(':scope > :not([hidden]) h1 button')?.focus();
+  }, [visibleAppId]);
+
   const closeToMainChat = useCallback(async (appId: string) => {
     try {
       await appViewAPI.closeFullscreenWindow(appId).catch(() => {});
@@ -52,7 +60,7 @@ export function PersistentAppSurfaces({ visibleAppId }: { visibleAppId: string |
   }, []);
 
   return (
-    <div data-kivo-persistent-app-surfaces className="contents">
+    <div ref={root} data-kivo-persistent-app-surfaces className="contents">
       {apps.map((app) => {
         const appId = appIdOf(app);
         const isVisible = appId === visibleAppId;

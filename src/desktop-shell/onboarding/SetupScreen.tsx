@@ -18,7 +18,7 @@ import {
 import { getOfficialOrigin } from '../../official-channel/official-route.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
-import { focusComposer } from '../chat/composer/focus.ts';
+import { focusComposer, isFocusLost } from '../chat/composer/focus.ts';
 import { Logo } from '../Logo.tsx';
 import { OfficialAccountSection } from '../official-account/OfficialAccountSection.tsx';
 import { ConnectionForm, ConnectionProtocols } from './ConnectionForm.tsx';
@@ -51,8 +51,6 @@ export function SetupScreen({ embedded = false }: { embedded?: boolean }) {
     </div>
   );
 }
-
-const isFocusLost = () => !document.activeElement || document.activeElement === document.body;
 
 type HeadingProps = { heading: RefObject<HTMLHeadingElement | null> };
 

@@ -1,4 +1,4 @@
-import { IconButton, Input, Menu, MenuItem } from '@kivostrell/ui';
+import { IconButton, Input, isModalOpen, Menu, MenuItem } from '@kivostrell/ui';
 import { isComposing } from '@kivostrell/ui/input-method';
 import { FileUp, Hash, Import, Plus } from 'lucide-react';
 import {
@@ -32,7 +32,7 @@ export function AppListHeader() {
       // 75 is K, also in layouts without Latin letters.
       if (keyCode !== 75 || !(ctrlKey || metaKey) || altKey || shiftKey) return;
       event.preventDefault();
-      searchField.current?.focus();
+      if (!isModalOpen()) searchField.current?.focus();
     };
     addEventListener('keydown', focusSearch);
     return () => removeEventListener('keydown', focusSearch);

@@ -18,6 +18,9 @@ const listeners = new Set<() => void>();
 /** In the order of opening. The array is replaced on every change, as `useSyncExternalStore` needs. */
 export const getOverlays = (): readonly Overlay[] => overlays;
 
+/** Whether a dialog covers the page, so that no key may act on what is behind it. */
+export const isModalOpen = (): boolean => overlays.some(({ isModal }) => isModal);
+
 /** Calls the listener whenever an overlay opens, moves, resizes or closes. */
 export function subscribeToOverlays(listener: () => void): () => void {
   listeners.add(listener);

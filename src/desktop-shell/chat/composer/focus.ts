@@ -14,7 +14,12 @@ export function focusComposerAfterClick({ detail }: { detail: number }): void {
 }
 
 /** Also true when nothing has the focus, since the next key is then meant for the message. */
-export function isComposerFocused(): boolean {
+export const isComposerFocused = (): boolean =>
+  isFocusLost() || document.activeElement === composerInput();
+
+/** Also true of a control that was just hidden: the browser takes the focus from it only later. */
+export function isFocusLost(): boolean {
   const focused = document.activeElement;
-  return !focused || focused === document.body || focused === composerInput();
+  if (!focused || focused === document.body) return true;
+  return !focused.checkVisibility() || focused.closest('[inert]') !== null;
 }
