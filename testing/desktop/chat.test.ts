@@ -58,8 +58,16 @@ async function pasteImage(): Promise<void> {
 }
 
 test('the agent may do one thing and not another', async () => {
+  const heard = shell.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const ariaNotify = (text: string) => text.includes('command') && resolve(text);
+        Object.assign(document, { ariaNotify });
+      }),
+  );
   await say('Tidy up');
   await see('Waiting for your approval: mkdir old && rm -r old');
+  expect(await heard).toBe('⚠️ Run this command?\nTo answer with the keyboard, press F6.');
   expect(await findAccessibilityViolations(shell)).toEqual([]);
   // Keys typed while the prompt appears must not answer it.
   await shell.keyboard.press('Enter');

@@ -53,7 +53,9 @@ export default function McpPermissionPrompt({ request, morePending }: Props) {
       <CallDetails request={request} />
       {!caller && <p className="text-xs text-muted italic">{t('toolConsent.agentWaits')}</p>}
       <Choices request={request} />
-      <p className="text-right text-xs text-muted">{t('shell.enterQuestion')}</p>
+      <p data-question-hint className="text-right text-xs text-muted">
+        {t('shell.enterQuestion')}
+      </p>
       {morePending > 0 && (
         <p className="text-right text-xs text-muted">
           {t('toolConsent.morePending', { count: morePending })}

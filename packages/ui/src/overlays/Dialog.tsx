@@ -1,6 +1,6 @@
 import { Dialog as Base } from '@base-ui/react/dialog';
 import { X } from 'lucide-react';
-import { type ReactNode, useEffect, useId, useRef } from 'react';
+import { type ReactNode, useId, useRef } from 'react';
 import { cx } from '../class-names.ts';
 import { Button, IconButton } from '../controls/Button.tsx';
 import { useSeen } from '../use-seen.ts';
@@ -89,10 +89,6 @@ function Question(props: DialogProps & { hint: string }) {
   const id = useId();
   const content = useRef<HTMLDivElement>(null);
   const isSeen = useSeen(content);
-  useEffect(() => {
-    const heading = document.getElementById(id)?.textContent;
-    document.ariaNotify?.(`${heading}. ${hint}`);
-  }, [id, hint]);
   return (
     <section
       ref={trackQuestionPopup}
@@ -117,7 +113,9 @@ function Question(props: DialogProps & { hint: string }) {
         {children && <div className="-my-1 min-h-0 grow overflow-y-auto px-5 py-1">{children}</div>}
         {actions && <div className="mt-1 flex justify-end gap-2 px-5">{actions}</div>}
       </div>
-      <p className="-mt-1 px-5 text-right text-xs text-muted">{hint}</p>
+      <p data-question-hint className="-mt-1 px-5 text-right text-xs text-muted">
+        {hint}
+      </p>
     </section>
   );
 }

@@ -58,16 +58,28 @@ export function enterQuestion(): boolean {
   return question !== undefined;
 }
 
+/** The focus stays where it is, so a screen reader would say nothing of the question, nor of its key. */
+function announce(question: HTMLElement): void {
+  const [heading] = question.ariaLabelledByElements ?? [];
+  const hint = question.querySelector('[data-question-hint]');
+  document.ariaNotify?.(`${heading?.textContent ?? question.ariaLabel}\n${hint?.textContent}`);
+}
+
 /**
- * A `ref` callback that makes its element a question. When it closes, the keyboard goes back to where the
- * user came from.
+ * A `ref` callback that makes its element a question. The element needs a name, and in it the text with
+ * `data-question-hint`, which names the key that enters it. When it closes, the keyboard goes back to where
+ * the user came from.
  */
 export function trackQuestion(question: HTMLElement | null): (() => void) | undefined {
   if (!question) return undefined;
   const others = () => questions.filter((one) => one !== question);
   // It can stand in a pane that is hidden.
+  let isAnnounced = false;
   const observer = new IntersectionObserver(([entry]) => {
     publish(entry?.isIntersecting ? [...others(), question] : others());
+    if (!entry?.isIntersecting || isAnnounced) return;
+    isAnnounced = true;
+    announce(question);
   });
   observer.observe(question);
   let previous: HTMLElement | null = null;

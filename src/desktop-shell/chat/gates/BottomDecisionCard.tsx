@@ -71,7 +71,7 @@ function Decision({ gate }: { gate: ActiveGateData }) {
       }}
     >
       <div className="flex items-baseline justify-between gap-3">
-        <p id={`${ids}title`} role="alert" className="font-semibold">
+        <p id={`${ids}title`} className="font-semibold">
           {title}
         </p>
         {typeof toolName === 'string' && (
@@ -122,7 +122,9 @@ function Decision({ gate }: { gate: ActiveGateData }) {
       <div className="mt-3 flex items-center gap-2">
         <span className="flex-1 text-xs text-muted tabular-nums">
           {secondsLeft > 0 && `${secondsLeft}s `}
-          <span className="group-focus-within/decision:invisible">{t('shell.enterQuestion')}</span>
+          <span data-question-hint className="group-focus-within/decision:invisible">
+            {t('shell.enterQuestion')}
+          </span>
         </span>
         <Button type="submit" tone={isDanger ? 'danger' : 'primary'} disabled={!isSeen}>
           {t('gates.submit')} <span aria-hidden="true">⏎</span>
