@@ -19,7 +19,7 @@ const testFiles = [
   'node-kit/src/file-name',
   'node-kit/src/windows-programs',
   'kivoagent/src/tools/code',
-  'kivoagent/src/tools/command-policy',
+  'kivoagent/src/tools/command-rules/command-policy',
   'main/app-branch/interrupted',
   'main/app-branch/ops',
   'main/core/boot-diagnostics',

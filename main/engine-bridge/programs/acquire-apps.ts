@@ -1,6 +1,6 @@
 // Programs change apps without the file broker. The run acquires the apps that a command names, so
 // that their changes are rolled back with it.
-import { onlyReads } from '@kivostrell/kivoagent/tools/command-policy';
+import { onlyReads } from '@kivostrell/kivoagent/tools/command-rules/command-policy';
 import { listAppIds } from '../../app-home/app-paths.ts';
 import { runOpContext } from '../runs/run-scope.ts';
 

@@ -1,8 +1,8 @@
 // Runs one program for the agent, without a shell. Permissions depend on the calling run: a chat
 // run is treated as if the user had typed the command, while work on apps has an allowlist.
 import type { ExecProvider, ExecResult } from '@kivostrell/kivoagent';
-import { commandBasename } from '@kivostrell/kivoagent/tools/command-kinds';
-import { programsForApps } from '@kivostrell/kivoagent/tools/command-policy';
+import { commandBasename } from '@kivostrell/kivoagent/tools/command-rules/command-kinds';
+import { programsForApps } from '@kivostrell/kivoagent/tools/command-rules/command-policy';
 import { replaceInvisible } from '@kivostrell/node-kit/invisible-text';
 import { endTree, startTree } from '@kivostrell/node-kit/process-tree';
 import { withoutModelKeys } from '../../../contracts/engine/model-keys.ts';

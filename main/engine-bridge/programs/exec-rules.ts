@@ -1,5 +1,5 @@
 // Restrictions on the arguments and environment of the programs that the agent runs.
-import { catastropheOf } from '@kivostrell/kivoagent/tools/command-policy';
+import { catastropheOf } from '@kivostrell/kivoagent/tools/command-rules/command-policy';
 
 const blockedArguments: Readonly<Record<string, readonly RegExp[]>> = {
   node: [/^--eval$/, /^-e$/, /^--input-type/, /^--require.*malicious/i],

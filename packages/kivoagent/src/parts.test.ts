@@ -27,7 +27,7 @@ import { endpointUrl } from './model/route.ts';
 import { SessionStore } from './sessions/session-store.ts';
 import { SyntheticTurns } from './sessions/synthetic-turns.ts';
 import { findProgram } from './shell-profile.ts';
-import { judgeCommandLine } from './tools/command-policy.ts';
+import { judgeCommandLine } from './tools/command-rules/command-policy.ts';
 import { replaceText, reviseText, showFile } from './tools/file-operations.ts';
 
 const dir = mkdtempSync(join(tmpdir(), 'engine-parts-'));

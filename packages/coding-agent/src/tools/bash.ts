@@ -1,6 +1,6 @@
 // A tool that looks like a shell to the model but starts none: it knows a fixed set of commands.
 import { messageOf } from '@kivostrell/kivoagent/message-of';
-import { parsePlainLine } from '@kivostrell/kivoagent/tools/shell-parser';
+import { parsePlainLine } from '@kivostrell/kivoagent/tools/command-rules/shell-parser';
 import { defineTool, failed, shorten } from '@kivostrell/kivoagent/tools/tool';
 import { z } from 'zod';
 import { cat, cp, ls, mkdir, mv, rm } from './file-commands.ts';

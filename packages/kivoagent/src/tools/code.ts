@@ -6,10 +6,10 @@ import { join } from 'node:path';
 import { z } from 'zod';
 import type { EngineOptions, ExecResult } from '../interface.ts';
 import { findProgram } from '../shell-profile.ts';
-import { judgeProgram } from './command-policy.ts';
 import { scopeOf, settle } from './command-questions.ts';
+import { judgeProgram } from './command-rules/command-policy.ts';
+import { onlyCalculates, onlyReadsFiles } from './command-rules/python-script.ts';
 import { describeResult, noteOutput } from './commands.ts';
-import { onlyCalculates, onlyReadsFiles } from './python-script.ts';
 import { defineTool, failed, shorten, type ToolCall } from './tool.ts';
 
 export type CodeLanguage = 'python' | 'node';

@@ -1,9 +1,10 @@
 // Asks the user before a command runs, if need be: because it can destroy something, because it can send
 // something that a stranger may want, or because strangers may be behind the run's programs altogether.
-import type { CommandScope, Verdict } from './command-policy.ts';
-import { onlyReads, receiversOf } from './outgoing.ts';
-import { filesIn, homeFilesIn, type NamedFile, newScriptsIn } from './outside-files.ts';
-import { locate, sourceOf } from './places.ts';
+import type { CommandScope, Verdict } from './command-rules/command-policy.ts';
+import { filesIn, homeFilesIn, type NamedFile, newScriptsIn } from './command-rules/named-files.ts';
+import { onlyReadsOrLoads, receiversOf } from './command-rules/outgoing.ts';
+import { locate } from './places.ts';
+import { sourceOf } from './text-sources.ts';
 import { inLocale, type ToolCall } from './tool.ts';
 
 export function scopeOf(call: ToolCall, workdir: string) {
@@ -24,9 +25,8 @@ export async function settle(
   if (verdict.kind === 'refuse') return `This command is refused: ${verdict.reason}.`;
   const { commands, known } = call;
   const { absolutePath: workdir } = await locate(cwd ?? '.', call);
-  const isHarmless = !isScript && onlyReads(line, known);
-  const { place } = scopeOf(call, workdir);
-  const scripts = isScript ? [line] : isHarmless ? [] : newScriptsIn(line, place);
+  const isHarmless = !isScript && onlyReadsOrLoads(line, known);
+  const scripts = isScript ? [line] : isHarmless ? [] : newScriptsIn(line, workdir, call.startedAt);
   const command = isScript ? line : [line, ...scripts].join('\n\n');
   const files = isHarmless || isScript ? [] : filesIn(line, workdir);
   const isOfOthers = ({ path, isStarted }: NamedFile) =>

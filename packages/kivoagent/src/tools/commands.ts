@@ -2,10 +2,11 @@
 import { existsSync } from 'node:fs';
 import { z } from 'zod';
 import type { ExecResult, ProcessStatus } from '../interface.ts';
-import { judgeCommandLine, judgeProgram, leavesAppFolder } from './command-policy.ts';
 import { scopeOf, settle } from './command-questions.ts';
-import { pageIn, withPageReport } from './outgoing.ts';
-import { locate, notePrinted } from './places.ts';
+import { judgeCommandLine, judgeProgram, leavesAppFolder } from './command-rules/command-policy.ts';
+import { pageIn, withPageReport } from './command-rules/printed-page.ts';
+import { locate } from './places.ts';
+import { notePrinted } from './text-sources.ts';
 import { defineTool, failed, shorten, type ToolCall, type ToolOutput } from './tool.ts';
 
 const maxTimeoutMs = 600_000;

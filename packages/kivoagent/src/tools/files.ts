@@ -6,13 +6,14 @@ import { z } from 'zod';
 import { maySend } from '../files/file-limit.ts';
 import type { FileBroker } from '../interface.ts';
 import { messageOf } from '../message-of.ts';
-import { judgeProgram } from './command-policy.ts';
 import { scopeOf, settle } from './command-questions.ts';
+import { judgeProgram } from './command-rules/command-policy.ts';
 import { createDocumentTools } from './documents.ts';
 import { listFolder, replaceText, reviseText, searchPath, showFile } from './file-operations.ts';
 import { askToHandOver } from './leaving.ts';
 import { fileLimitOf, mayLeaveFolder, notAllowed } from './limits.ts';
-import { locate, mainChatId, mayRead, type Place, sourceOf } from './places.ts';
+import { locate, mainChatId, mayRead, type Place } from './places.ts';
+import { sourceOf } from './text-sources.ts';
 import {
   defineTool,
   failed,

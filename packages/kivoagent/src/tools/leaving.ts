@@ -5,7 +5,7 @@ import { basename } from 'node:path';
 import { isBinary } from '@kivostrell/node-kit/decode-text';
 import type { OutgoingMessage } from '../interface.ts';
 import { readable } from '../run/known-text.ts';
-import { hostsIn } from './outgoing.ts';
+import { hostsIn } from './command-rules/outgoing.ts';
 import {
   type EngineTool,
   failed,

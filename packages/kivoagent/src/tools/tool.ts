@@ -5,7 +5,7 @@ import type { EngineOptions, LLMToolDefinition, RunRequest } from '../interface.
 import type { Scheduler } from '../jobs/scheduler.ts';
 import type { MemoryStore } from '../memory/memory-store.ts';
 import type { KnownText, PrintedPage, Wording } from '../run/known-text.ts';
-import type { OutsideWrite } from './outside-files.ts';
+import type { OutsideWrite } from './command-rules/outside-files.ts';
 
 export interface ToolOutput {
   content: string;

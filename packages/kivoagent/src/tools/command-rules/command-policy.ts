@@ -9,6 +9,7 @@ import {
   isWrapperArgument,
   scriptAmong,
   unsafeArguments,
+  utilities,
   withoutGitOptions,
 } from './command-kinds.ts';
 import { findOutsideWrites, type OutsideWrite, type WorkPlace } from './outside-files.ts';
@@ -35,12 +36,7 @@ const overDisk: Verdict = { kind: 'refuse', reason: 'it writes over a disk' };
 /** Programs that runs outside the chat scope may start without approval. */
 export const programsForApps = 'git npm npx node python3 ls cat mkdir cp mv'.split(' ');
 /** The terminal also allows these utilities. Names must match exactly, without a path. */
-const allowlist = new Set([
-  ...programsForApps,
-  ...'cd echo pwd true false head tail wc sort uniq cut tr grep find diff which basename dirname touch'.split(
-    ' ',
-  ),
-]);
+const allowlist = new Set([...programsForApps, ...utilities, 'touch']);
 /** An absolute or home path or a `..` segment, also as the value of an option. */
 const outsidePath = /(^|^-\w+|=)([/\\~]|[A-Za-z]:[/\\])|(^|^-\w+|[=/\\])\.\.([/\\]|$)/;
 export const leavesAppFolder = ask(

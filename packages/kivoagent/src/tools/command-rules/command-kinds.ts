@@ -36,15 +36,20 @@ export function scriptAmong(args: string[]): string | undefined {
   return option < 0 ? undefined : (args[option + 1] ?? '');
 }
 
+/** They work everywhere, and change nothing apart from what `unsafeArguments` names. */
+export const utilities =
+  'cd echo pwd true false head tail wc sort uniq cut tr grep find diff which basename dirname ls cat'.split(
+    ' ',
+  );
 /** Git is none of them: it runs what the settings of a folder name, and anybody can have written those. */
-const readers = new Set(
-  (
-    'cd echo pwd true false head tail wc sort uniq cut tr grep find diff which basename dirname ls cat ' +
+const readers = new Set([
+  ...utilities,
+  ...(
     'printf test [ stat file du df date whoami id uname realpath readlink md5sum sha256sum shasum cmp comm ' +
     'nl tac rev paste fold seq sleep jq ps uptime printenv nproc sed dir type ' +
     'python3 awk unzip tar uname free lsblk lscpu lsusb lspci groups who cal expr strings od column cksum'
   ).split(' '),
-);
+]);
 /** Of PowerShell. Some others of these verbs reach the network. */
 const readingCmdlet =
   /^((get|select|measure|compare)-\w+|(test|resolve)-path|format-(table|list)|out-string|findstr|gci?|sls|ft|fl)$/i;

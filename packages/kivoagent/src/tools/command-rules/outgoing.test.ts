@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest';
-import { KnownText } from '../run/known-text.ts';
-import { onlyReads, receiversOf } from './outgoing.ts';
+import { KnownText } from '../../run/known-text.ts';
+import { onlyReadsOrLoads, receiversOf } from './outgoing.ts';
 
 test('reading files and found pages runs unasked on Windows too, but no path or name of another computer', () => {
   vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
   const known = new KnownText();
   known.addOwn('What is new at https://news.test/today?');
   known.read('files', 'PIN 4711');
-  const isFree = (line: string) => onlyReads(line, known) && !receiversOf(line, [], known);
+  const isFree = (line: string) => onlyReadsOrLoads(line, known) && !receiversOf(line, [], known);
   const free = String.raw`
     Get-Content C:\Users\ada\notes.txt | Select-String PIN
     dir "C:\My Files" | Format-Table
