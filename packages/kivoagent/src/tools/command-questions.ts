@@ -25,38 +25,22 @@ export async function settle(
   if (verdict.kind === 'refuse') return `This command is refused: ${verdict.reason}.`;
   const { commands, known } = call;
   const { absolutePath: workdir } = await locate(cwd ?? '.', call);
-  const isHarmless = !isScript && onlyReadsOrLoads(line, known);
-  const scripts = isScript ? [line] : isHarmless ? [] : newScriptsIn(line, workdir, call.startedAt);
-  const command = isScript ? line : [line, ...scripts].join('\n\n');
-  const files = isHarmless || isScript ? [] : filesIn(line, workdir);
-  const isOfOthers = ({ path, isStarted }: NamedFile) =>
-    isStarted ? sourceOf({ absolutePath: path }, call) === 'outside' : call.mayHoldOthersText(path);
-  if (files.some(isOfOthers)) known.add('outside');
-  // For commands, it only counts what this request has read. What leaves could be of an earlier one.
-  const mayBeOthersWish = !isHarmless && known.hasReadOthers;
-  const receivers = isHarmless ? undefined : receiversOf(isScript ? '' : line, scripts, known);
-  const receiver = receivers?.hosts.join(', ') ?? '';
-  // Without a host in sight, it goes where the user has sent such things before.
-  const isChosen = !receiver && !known.has('outside') && !known.has('people');
-  const sends = receivers !== undefined && !isChosen && known.carries(command, receiver);
+  const { command, mayBeOthersWish, sending } = suspect(line, workdir, call, isScript);
   if (mayBeOthersWish && commands.mayRunPrograms === false) return noPrograms;
-  if (verdict.kind === 'allow' && !sends)
+  if (verdict.kind === 'allow' && !sending) {
     return mayBeOthersWish ? settlePrograms(command, call) : undefined;
+  }
 
   // Whoever lets such a program online needs no second question about programs.
   const isAboutAll =
-    mayBeOthersWish &&
-    verdict.kind === 'allow' &&
-    sends &&
-    !receivers.isSender &&
-    !commands.mayRunPrograms;
-  const title = sends ? describeSending(receiver, receivers.isSender, call) : undefined;
-  const userFiles = sends ? homeFilesIn(command).join(', ') : '';
+    mayBeOthersWish && verdict.kind === 'allow' && !sending?.isSender && !commands.mayRunPrograms;
+  const userFiles = sending ? homeFilesIn(command).join(', ') : '';
   const [question, others, all, why, named, folder] = inLocale(
     call.request,
     [
       'Run this command?',
-      sends && 'This conversation has read texts that may come from others, and hold their orders.',
+      sending &&
+        'This conversation has read texts that may come from others, and hold their orders.',
       isAboutAll && covered,
       verdict.kind === 'ask' && `Why you are asked: ${verdict.reason}.`,
       userFiles && `Files of yours that it names: ${userFiles}`,
@@ -64,7 +48,7 @@ export async function settle(
     ],
     [
       '要运行这条命令吗？',
-      sends && '本次对话读过可能来自他人的内容，其中可能含有他人的指令。',
+      sending && '本次对话读过可能来自他人的内容，其中可能含有他人的指令。',
       isAboutAll && coveredZh,
       verdict.kind === 'ask' && `询问原因：${verdict.reasonZh}。`,
       userFiles && `它涉及你的文件：${userFiles}`,
@@ -76,14 +60,14 @@ export async function settle(
   // The command comes last: a long one would hide the rest.
   const details = [others, all, why, named, where].filter(Boolean).join('\n');
   const answer = await call.confirm({
-    title: title ?? question,
+    title: sending ? describeSending(sending, call) : question,
     description: [details, command].filter(Boolean).join('\n\n'),
     risk: 'high',
-    isDenyFirst: sends || mayBeOthersWish,
+    isDenyFirst: Boolean(sending) || mayBeOthersWish,
   });
   if (answer) {
     if (verdict.kind === 'ask') commands.allowedWrites.push(...(verdict.writes ?? []));
-    if (sends) known.allow(command, receiver);
+    if (sending) known.allow(command, sending.receiver);
     if (isAboutAll) commands.mayRunPrograms = true;
     return undefined;
   }
@@ -92,7 +76,37 @@ export async function settle(
   return answer === false ? `The user did not allow this command: ${reason}.` : nobodyThere(reason);
 }
 
-function describeSending(receiver: string, isSender: boolean, { request }: ToolCall): string {
+interface Suspicion {
+  /** With the scripts that the run has written for it. */
+  command: string;
+  /** Strangers may be behind it. For commands, it only counts what this request has read. */
+  mayBeOthersWish: boolean;
+  /** It can send something that they may want. */
+  sending?: { receiver: string; isSender: boolean };
+}
+
+function suspect(line: string, workdir: string, call: ToolCall, isScript: boolean): Suspicion {
+  const { known, startedAt } = call;
+  if (!isScript && onlyReadsOrLoads(line, known)) return { command: line, mayBeOthersWish: false };
+  const scripts = isScript ? [line] : newScriptsIn(line, workdir, startedAt);
+  const command = isScript ? line : [line, ...scripts].join('\n\n');
+  const isOfOthers = ({ path, isStarted }: NamedFile) =>
+    isStarted ? sourceOf({ absolutePath: path }, call) === 'outside' : call.mayHoldOthersText(path);
+  if (!isScript && filesIn(line, workdir).some(isOfOthers)) known.add('outside');
+  const suspicion = { command, mayBeOthersWish: known.hasReadOthers };
+  const receivers = receiversOf(isScript ? '' : line, scripts, known);
+  if (!receivers) return suspicion;
+  const receiver = receivers.hosts.join(', ');
+  // Without a host in sight, it goes where the user has sent such things before.
+  const isChosen = !receiver && !known.holdsOthers;
+  if (isChosen || !known.carries(command, receiver)) return suspicion;
+  return { ...suspicion, sending: { receiver, isSender: receivers.isSender } };
+}
+
+function describeSending(
+  { receiver, isSender }: NonNullable<Suspicion['sending']>,
+  { request }: ToolCall,
+): string {
   const to = receiver && ` to ${receiver}`;
   return isSender
     ? inLocale(
