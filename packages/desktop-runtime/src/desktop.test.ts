@@ -239,6 +239,37 @@ test('a menu is chosen with the keyboard, a message box answered with the pointe
   expect(await answer).toEqual({ button: 1, isChecked: true });
 });
 
+test('a shortcut goes by the letter on the key, and by its place if the layout has no Latin letters', async () => {
+  const chosen: string[] = [];
+  desktop.setApplicationMenu([
+    {
+      label: 'File',
+      items: [{ label: 'Quit', accelerator: 'Ctrl+Q', click: () => chosen.push('quit') }],
+    },
+  ]);
+  await window.page.load('kivostrell://shell/index.html');
+  const pages = browser.contexts()[0]?.pages() ?? [];
+  const page = pages.find((one) => one.url().endsWith('/index.html')) as TestPage;
+  await page.evaluate(() => {
+    const unused: string[] = [];
+    addEventListener('keydown', (event) => {
+      setTimeout(() => event.defaultPrevented || unused.push(event.key));
+    });
+    Object.assign(window, { unused });
+  });
+  const debuggerOfPage = await page.context().newCDPSession(page);
+  const press = (key: string, code: string) =>
+    debuggerOfPage.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key, code, modifiers: 2 });
+  // Select all on a French keyboard, and on a Russian one.
+  await press('a', 'KeyQ');
+  await press('ф', 'KeyA');
+  await expect.poll(() => page.evaluate('unused')).toEqual(['a', 'ф']);
+  expect(chosen).toEqual([]);
+  await press('q', 'KeyA');
+  await press('й', 'KeyQ');
+  await expect.poll(() => chosen).toEqual(['quit', 'quit']);
+});
+
 test('a menu item that the user chooses by key is a command, and one that the page clicks by itself is not', async () => {
   await window.page.load('kivostrell://shell/index.html');
   const pages = browser.contexts()[0]?.pages() ?? [];

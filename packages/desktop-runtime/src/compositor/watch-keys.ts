@@ -17,26 +17,27 @@ export function watchKeys(
   const plainKeys: Record<string, string> = { Equal: '=', Minus: '-', Comma: ',', Period: '.' };
   const plainKey = (code: string) =>
     plainKeys[code] ?? /^(?:Key|Digit|Numpad)(\w)$/.exec(code)?.[1]?.toLowerCase();
+  /**
+   * What shortcuts call a key. A Latin letter counts wherever the layout has it: on a French keyboard, A
+   * is in the place of Q. Any other key also goes by its place.
+   */
+  const namesOf = ({ key, code }: KeyboardEvent): (string | undefined)[] =>
+    /^[a-z]$/i.test(key) ? [key.toLowerCase()] : [key.toLowerCase(), plainKey(code)];
 
   const isMac = navigator.platform.startsWith('Mac');
   /** Shortcuts that would open the browser's tabs, bars and dialogs. */
-  const isBrowserShortcut = ({
-    key,
-    ctrlKey,
-    metaKey,
-    altKey,
-    shiftKey,
-    target,
-  }: KeyboardEvent) => {
+  const isBrowserShortcut = (event: KeyboardEvent) => {
+    const { key, ctrlKey, metaKey, altKey, shiftKey, target } = event;
+    const name = namesOf(event).at(-1) ?? key;
     // Opens the context menu of what has the focus.
     if (key === 'F10' && shiftKey) return false;
     if (/^F\d+$/.test(key) || (shiftKey && key === 'Escape')) return true;
-    if (altKey) return !isMac && !ctrlKey && /^[a-z]$/i.test(key);
+    if (altKey) return !isMac && !ctrlKey && /^[a-z]$/.test(name);
     if (!(isMac ? metaKey : ctrlKey)) return false;
     if (key === 'Delete') return shiftKey;
     const isFormatted = (target as HTMLElement).isContentEditable === true;
     const editing = shiftKey ? 'vz' : isFormatted ? 'acvxyzbiu' : 'acvxyz';
-    return key.length === 1 && !editing.includes(key.toLowerCase());
+    return key.length === 1 && !editing.includes(name);
   };
 
   /** Pressing and releasing Alt alone opens the menu. */
@@ -70,13 +71,12 @@ export function watchKeys(
     const type = event.type === 'keydown' ? 'keyDown' : 'keyUp';
     onKey({ type, key, code, control, alt, shift, meta });
     if (type === 'keyUp') return;
-    const found = accelerators.find(
+    const candidates = accelerators.filter(
       (one) =>
-        one.control === control &&
-        one.alt === alt &&
-        one.shift === shift &&
-        one.meta === meta &&
-        (one.key === key.toLowerCase() || one.key === plainKey(code)),
+        one.control === control && one.alt === alt && one.shift === shift && one.meta === meta,
+    );
+    const [found] = namesOf(event).flatMap(
+      (name) => candidates.find((one) => one.key === name) ?? [],
     );
     if (!found) {
       if (isBrowserShortcut(event)) after(event, () => event.preventDefault());
