@@ -22,5 +22,5 @@ export async function findKeptState(appId: string, url: string): Promise<PageSta
   const state = fitState(kept, await readPageSource(appId));
   // Without the caret: a frame that takes the keyboard takes it from the shell.
   const fields = state.fields.map((field) => ({ ...field, caret: undefined }));
-  return { ...state, url: url + routeOf(kept.address), fields };
+  return { ...state, url: url + routeOf(kept.address), fields, focused: undefined };
 }

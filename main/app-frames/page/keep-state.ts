@@ -32,13 +32,16 @@ export function keepState(
     bridge.send('app-frame:typed', userState.continueTyping(`${text ?? ''}`));
   });
 
-  let reloadState: { isOfOlderPage: boolean } | undefined;
+  let reloadState: Pick<PageState, 'isOfOlderPage' | 'isPlaceOnly'> | undefined;
   /** Until the window has taken the keyboard for the next page. */
   let hadFocus = false;
   const report = () => {
     const now = userState.read();
     // The next page must not take the keyboard from the shell.
-    if (!document.hasFocus() && !hadFocus) for (const field of now.fields) delete field.caret;
+    if (!document.hasFocus() && !hadFocus) {
+      now.focused = undefined;
+      for (const field of now.fields) delete field.caret;
+    }
     bridge.send('app-frame:keep-state', now);
     return now;
   };
@@ -49,12 +52,8 @@ export function keepState(
     sessionStorage.setItem(storageKey, JSON.stringify(next));
   });
 
-  async function reload(isOfOlderPage: boolean): Promise<void> {
-    // The user would see nothing of what is typed while the page loads.
-    if (performance.now() - typedAt < pauseMs) {
-      return void setTimeout(reload, pauseMs, isOfOlderPage);
-    }
-    reloadState = { isOfOlderPage };
+  async function reload(nextState: typeof reloadState): Promise<void> {
+    reloadState = nextState;
     hadFocus ||= document.hasFocus();
     if (hadFocus) await bridge.call('app-frame:hold-keys').catch(() => {});
     location.reload();
@@ -63,5 +62,16 @@ export function keepState(
     typedAt = performance.now();
   };
   addEventListener('keydown', noteTyping, { capture: true, passive: true });
-  bridge.on('kivo:reload', (hasNewVersion) => reload(hasNewVersion === true));
+  function reloadInPause(isOfOlderPage: boolean): void {
+    // The user would see nothing of what is typed while the page loads.
+    if (performance.now() - typedAt < pauseMs) setTimeout(reloadInPause, pauseMs, isOfOlderPage);
+    else void reload({ isOfOlderPage });
+  }
+  bridge.on('kivo:reload', (hasNewVersion) => reloadInPause(hasNewVersion === true));
+  // The app reloads itself. What becomes of its text is its own matter.
+  navigation.addEventListener('navigate', (event) => {
+    if (event.navigationType !== 'reload' || reloadState || !event.cancelable) return;
+    event.preventDefault();
+    void reload({ isPlaceOnly: true });
+  });
 }

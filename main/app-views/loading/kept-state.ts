@@ -58,7 +58,7 @@ export function fitState({ page, source }: KeptState, newSource: string): PageSt
 
 /** Runs in the page. */
 function untilTypingPauses(pauseMs: number): Promise<void> | undefined {
-  if (!document.hasFocus() || !document.activeElement?.matches(':read-write')) return undefined;
+  if (!document.hasFocus() || document.activeElement === document.body) return undefined;
   const { promise, resolve } = Promise.withResolvers<void>();
   let timer = setTimeout(resolve, pauseMs);
   const restart = () => {

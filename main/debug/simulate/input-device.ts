@@ -1,5 +1,5 @@
 // Sends a simulation's input. In hidden pages, and while the user types elsewhere, it is imitated.
-import { callSource } from '@kivostrell/desktop-runtime';
+import { callSource, TYPED_LOCATION } from '@kivostrell/desktop-runtime';
 import type { Point } from '../../../contracts/debug/simulate.ts';
 import { type LivePage, PageTimeout, within } from '../page/live-page.ts';
 import type { KeyPress } from './keys.ts';
@@ -61,11 +61,10 @@ export class InputDevice {
     if (mustImitate || (await mustImitateInput(this.#live.entry.page)))
       return this.run(callSource(imitateKey, press));
     await this.#withFocus(async () => {
-      await this.send('Input.dispatchKeyEvent', {
-        ...press,
-        type: press.text ? 'keyDown' : 'rawKeyDown',
-      });
-      await this.send('Input.dispatchKeyEvent', { ...press, type: 'keyUp' });
+      const typed = { ...press, location: TYPED_LOCATION };
+      const type = press.text ? 'keyDown' : 'rawKeyDown';
+      await this.send('Input.dispatchKeyEvent', { ...typed, type });
+      await this.send('Input.dispatchKeyEvent', { ...typed, type: 'keyUp' });
     });
   }
 

@@ -5,3 +5,4 @@ export { StartFailure } from './failure.ts';
 export type * from './interface.ts';
 export { bridgeSource, callSource } from './messages/page-script.ts';
 export { followUserState } from './page-state.ts';
+export { TYPED_LOCATION } from './synthetic-input.ts';

@@ -1,6 +1,7 @@
 import type { Params, ProtocolSession } from './browser/protocol.ts';
 import type { Compositor } from './compositor/compositor.ts';
 import type { DialogAnswer, PageDialog, Remove } from './interface.ts';
+import type { PageKeyboard } from './page-keyboard.ts';
 
 /** From this many dialogs of one document on, the user is offered to block further ones. */
 const OFFER_BLOCK_FROM = 3;
@@ -26,7 +27,7 @@ export class PageDialogs {
   readonly dismissListeners = new Set<(message: string) => void>();
   #holds = new Set<object>();
   readonly #findSite: (frameUrl: string) => string;
-  readonly #takeAct: () => boolean;
+  readonly #acts: { take(): boolean; note(): void };
   readonly #offerEntrance: (request: number) => Remove;
   /** Named above the dialogs of pages that don't come from the web. */
   findOwner: () => string | Promise<string> = () => '';
@@ -40,16 +41,16 @@ export class PageDialogs {
   #handleHeld: (() => void) | undefined;
 
   /**
-   * `findSite` names the site that a frame's document comes from, or nothing if it is our own; `takeAct`
-   * tells whether the dialog answers a click of the user, and `offerEntrance` lets F6 enter any other.
+   * `findSite` names the site that a frame's document comes from, or nothing if it is our own. A dialog that
+   * answers an act of the user, such as a click, takes the keyboard; `offerEntrance` lets F6 enter any other.
    */
   constructor(
     findSite: (frameUrl: string) => string,
-    takeAct: () => boolean,
+    acts: { take(): boolean; note(): void },
     offerEntrance: (request: number) => Remove,
   ) {
     this.#findSite = findSite;
-    this.#takeAct = takeAct;
+    this.#acts = acts;
     this.#offerEntrance = offerEntrance;
   }
 
@@ -83,15 +84,16 @@ export class PageDialogs {
     protocol: ProtocolSession,
     compositor: Compositor,
     viewId: number,
+    keyboard: PageKeyboard,
     isShown: () => boolean,
   ): void {
     const mayShow = () => isShown() && !this.#isBlocked && this.dismissListeners.size === 0;
     this.prepare = async () => {
       if (!mayShow() || this.#holds.size > 0 || this.#hasFeigned) return;
-      await compositor.runAndWait({ do: 'hold-keys', id: viewId });
+      await keyboard.hold();
       const release = () => {
         this.#hasFeigned = true;
-        compositor.run({ do: 'end-hold', id: viewId });
+        void keyboard.release();
       };
       clearTimeout(this.#openingTimer);
       this.#openingTimer = setTimeout(release, OPENING_TIMEOUT_MS).unref();
@@ -134,7 +136,7 @@ export class PageDialogs {
     const { type, message, defaultPrompt = '', url } = dialog;
     const source = this.#findSite(url) || (await this.findOwner());
     if (signal.aborted) return undefined;
-    const isAsked = this.#takeAct();
+    const isAsked = this.#acts.take();
     const offersBlock = ++this.#count >= OFFER_BLOCK_FROM;
     let stopWaiting = () => {};
     clearTimeout(this.#openingTimer);
@@ -156,6 +158,8 @@ export class PageDialogs {
     if (signal.aborted || !answer) return undefined;
     this.#open = undefined;
     this.#isBlocked = answer.isChecked;
+    // One click may open several dialogs in a row.
+    if (isAsked) this.#acts.note();
     return { accept: answer.button === 1, promptText: answer.text };
   }
 

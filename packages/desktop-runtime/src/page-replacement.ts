@@ -1,20 +1,8 @@
 import type { ProtocolSession } from './browser/protocol.ts';
-import type { StrayKey } from './compositor/commands.ts';
-import type { Compositor } from './compositor/compositor.ts';
 import { SCRIPT_WORLD } from './messages/install-scripts.ts';
+import type { ContinueTyping, PageKeyboard } from './page-keyboard.ts';
 import { followUserState, type PageState } from './page-state.ts';
 import { waitForAnswer } from './timeout.ts';
-
-interface ReplacedPage {
-  readonly id: number;
-  /** The user works in another window. */
-  isFocusElsewhere(): boolean;
-  takeKeyboard(): Promise<unknown>;
-  typeKey(key: StrayKey): void;
-}
-
-/** As in `UserState`. */
-export type ContinueTyping = (text: string) => Promise<boolean | undefined>;
 
 type Phase =
   | { kind: 'idle' }
@@ -34,24 +22,22 @@ const RESTORE_MS = 6000;
 
 /** Carries what the user types, and has typed, from one document of a page to the next. */
 export class PageReplacement {
-  readonly #page: ReplacedPage;
+  readonly #keyboard: PageKeyboard;
   #protocol: ProtocolSession | undefined;
-  #compositor: Compositor | undefined;
   #phase: Phase = { kind: 'idle' };
   #hasNewDocument = false;
   #idle = Promise.withResolvers<void>();
   #timer: NodeJS.Timeout | undefined;
   #removeScript = async () => {};
 
-  constructor(page: ReplacedPage) {
-    this.#page = page;
+  constructor(keyboard: PageKeyboard) {
+    this.#keyboard = keyboard;
     this.#idle.resolve();
   }
 
   /** Call it while the page of a new element still waits for its scripts. */
-  watch(protocol: ProtocolSession, compositor: Compositor, isRunning: boolean): void {
+  watch(protocol: ProtocolSession, isRunning: boolean): void {
     this.#protocol = protocol;
-    this.#compositor = compositor;
     const source = `if (window === top) globalThis.userState = (${followUserState})()`;
     const script = { source, worldName: SCRIPT_WORLD, runImmediately: isRunning };
     protocol.post('Page.addScriptToEvaluateOnNewDocument', script);
@@ -68,10 +54,23 @@ export class PageReplacement {
   async hold(frame?: string): Promise<void> {
     // The page may have been replaced just now, and not have all that was typed meanwhile.
     if (this.#phase.kind !== 'idle') await waitForAnswer(this.#idle.promise, RESTORE_MS);
-    // In the other window, the new page would take the keyboard from the user.
-    if (this.#page.isFocusElsewhere()) return;
-    const command = { do: 'hold-keys', id: this.#page.id } as const;
-    if (await this.#compositor?.runAndWait(command)) this.#enter({ kind: 'holding', frame });
+    await this.#keyboard.settle();
+    if (await this.#keyboard.hold()) this.#enter({ kind: 'holding', frame });
+  }
+
+  /**
+   * For a page that reloads itself. What becomes of its text is its own matter, but the user goes on typing
+   * in the same place.
+   */
+  async prepareReload(): Promise<void> {
+    if (this.#phase.kind !== 'idle') return;
+    const isHeld = await this.#keyboard.hold();
+    await this.#keyboard.takeBack();
+    if (!isHeld) return;
+    const state = await waitForAnswer(this.#call<PageState>('read()'));
+    if (state)
+      this.restore({ ...state, historyState: null, sessionStorage: [], isPlaceOnly: true });
+    else this.#enter({ kind: 'holding' });
   }
 
   /** The frame's next document has loaded, and continues the text. */
@@ -130,26 +129,8 @@ export class PageReplacement {
     await waitForAnswer(this.#call('restored'), RESTORE_MS);
     // The page may be replaced once more before it has loaded.
     if (phase !== this.#phase) return;
-    await this.#passOnKeys(continueTyping).catch(() => {});
+    await this.#keyboard.release(continueTyping);
     if (phase === this.#phase) this.#enter({ kind: 'idle' });
-  }
-
-  async #passOnKeys(continueTyping: ContinueTyping): Promise<void> {
-    const { id } = this.#page;
-    const compositor = this.#compositor;
-    // Not if the user has gone elsewhere meanwhile.
-    const isHeld = await compositor?.runAndWait({ do: 'is-held', id });
-    const isWanted = isHeld && !this.#page.isFocusElsewhere();
-    if (isWanted) await waitForAnswer(this.#page.takeKeyboard());
-    const held = await compositor?.runAndWait<StrayKey[]>({ do: 'take-held-keys', id });
-    const keys = isHeld && held ? held : [];
-    const end = keys.findIndex((key) => !isCharacter(key));
-    const text = keys
-      .slice(0, end < 0 ? undefined : end)
-      .map(({ key }) => key)
-      .join('');
-    const isTaken = await continueTyping(text).catch(() => false);
-    for (const key of keys.slice(isTaken ? text.length : 0)) this.#page.typeKey(key);
   }
 
   async #call<T>(member: string): Promise<T | undefined> {
@@ -165,7 +146,3 @@ export class PageReplacement {
     return (await protocol.send('Runtime.evaluate', { expression, ...options })).result.value;
   }
 }
-
-/** Text, and no shortcut. */
-export const isCharacter = ({ key, modifiers }: StrayKey) =>
-  key.length === 1 && (modifiers & 7) === 0;

@@ -31,9 +31,13 @@ export interface PageState {
    * a page that saves as one types would store the entry that was open in place of the one it opens with.
    */
   fields: FieldState[];
+  /** Another element that has the focus, and may take keys as a canvas does. */
+  focused?: { tag: string; place: number } | undefined;
   scrolled: ScrollState[];
   /** The page has changed since. Only text comes back, and only where the new page has no other. */
   isOfOlderPage?: boolean;
+  /** Only the focus comes back. */
+  isPlaceOnly?: boolean;
 }
 
 export interface UserState {
@@ -41,8 +45,8 @@ export interface UserState {
   /** Call it before the page's own scripts run. Settles once the user can go on typing. */
   restore(state: PageState): Promise<void>;
   /**
-   * Inserts what the user has typed before the page had the keyboard. Until then, the page keeps the keys
-   * that it gets itself, which come later. False if there is no field to insert it into.
+   * Inserts what the user has typed before the page had the keyboard. False if there is no field to insert
+   * it into.
    */
   continueTyping(text: string): boolean;
   /**
@@ -132,12 +136,22 @@ export function followUserState(): UserState {
     return [...present, ...waiting];
   };
 
+  const readFocused = (): PageState['focused'] => {
+    const { activeElement: element, body } = document;
+    // In another version of the page, the next key could press another button.
+    const isOther = element && element !== body && !element.matches('a, button, input, summary');
+    if (!isOther || listFields().some((field) => field === element)) return undefined;
+    const { localName: tag } = element;
+    return { tag, place: [...document.querySelectorAll(tag)].indexOf(element) };
+  };
+
   const read = (): PageState => ({
     url: location.href,
     historyState: history.state,
     // Pages with an opaque origin have no storage.
     sessionStorage: origin === 'null' ? [] : Object.entries(sessionStorage),
     fields: readFields(),
+    focused: readFocused(),
     scrolled: [...document.querySelectorAll('*')].flatMap((element) => {
       const { localName: tag, scrollLeft: left, scrollTop: top } = element;
       if (left === 0 && top === 0) return [];
@@ -246,7 +260,7 @@ export function followUserState(): UserState {
 
     const fill = (field: HTMLInputElement, { value, initial }: FieldState) => {
       // What the user changes meanwhile wins.
-      if (initial === undefined || initialValues.has(field)) return;
+      if (initial === undefined || initialValues.has(field) || state.isPlaceOnly) return;
       const present = readValue(field);
       noteChange(field);
       const isText = typeof value === 'string';
@@ -284,24 +298,19 @@ export function followUserState(): UserState {
     for (const type of ['pointerdown', 'keydown', 'wheel'])
       addEventListener(type, noteAct, { capture: true, passive: true });
 
-    let earlyText = '';
-    const keepKey = (event: KeyboardEvent) => {
-      const { key, isTrusted, ctrlKey, metaKey } = event;
-      if (!isTrusted || hasUserLeft || key.length !== 1 || ctrlKey || metaKey) return;
-      earlyText += key;
-      event.preventDefault();
-    };
-    if (own) addEventListener('keydown', keepKey, { capture: true });
+    const { tag = '', place = 0 } = state.focused ?? {};
+    const findFocused = () =>
+      tag ? document.querySelectorAll<HTMLElement>(tag)[place] : undefined;
     const keepCaret = () => {
-      if (!hasUserLeft) ownField?.focus({ preventScroll: true });
+      if (!hasUserLeft) (ownField ?? findFocused())?.focus({ preventScroll: true });
     };
     continueTyping = (text) => {
       continueTyping = () => false;
-      removeEventListener('keydown', keepKey, { capture: true });
       const userField = hasUserLeft && (document.activeElement as HTMLElement);
       if (ownField && own?.caret) setCaret(ownField, own.caret);
       if (ownField) noteChange(ownField);
-      if (text + earlyText) document.execCommand('insertText', false, text + earlyText);
+      else keepCaret();
+      if (text) document.execCommand('insertText', false, text);
       if (userField) userField.focus();
       // The page may focus another field once it has its data.
       addEventListener('focusin', keepCaret, { once: true });
@@ -324,8 +333,10 @@ export function followUserState(): UserState {
       }
       scrolled = scrolled.filter((one) => !scroll(one));
       if (attemptsLeft === 0) missing = scrolled = [];
-      if (!own || !missing.includes(own)) resolve();
-      if (missing.length + scrolled.length > 0) setTimeout(attempt, 100, attemptsLeft - 1, count);
+      const isThere = own ? !missing.includes(own) : !state.focused || !!findFocused();
+      if (isThere || attemptsLeft === 0) resolve();
+      const isComplete = isThere && missing.length + scrolled.length === 0;
+      if (!isComplete && attemptsLeft > 0) setTimeout(attempt, 100, attemptsLeft - 1, count);
     };
     addEventListener('load', () => setTimeout(attempt, 0, maxAttempts));
     return promise;

@@ -1,5 +1,8 @@
 import type { SyntheticInput } from './interface.ts';
 
+/** By this, a page tells keys that the program presses from those of the user, which may have to wait. */
+export const TYPED_LOCATION = 1;
+
 type Command = [method: 'Input.dispatchMouseEvent' | 'Input.dispatchKeyEvent', params: object];
 
 /** Without its code a key fires events but has no default action. */
@@ -38,6 +41,7 @@ function toKeyCommands(code: string): Command[] {
     key: code === 'Space' ? ' ' : code,
     code,
     windowsVirtualKeyCode: keyCodes.get(code),
+    location: TYPED_LOCATION,
   };
   const text = code === 'Enter' ? '\r' : code === 'Space' ? ' ' : undefined;
   return [

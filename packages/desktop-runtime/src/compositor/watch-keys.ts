@@ -1,6 +1,9 @@
 import type { KeyInput } from '../interface.ts';
 import type { afterPage } from './after-page.ts';
-import type { Accelerator, KeyRules } from './commands.ts';
+import type { Accelerator, KeyRules, StrayKey } from './commands.ts';
+
+/** Makes a page return the user's keys, until it has none to return. It answers each with those it has. */
+export type ReturnRule = 'return-keys' | 'end-return';
 
 /**
  * Reports every key before the page sees it, consumes menu accelerators and blocks the browser's
@@ -10,8 +13,11 @@ export function watchKeys(
   onKey: (input: KeyInput) => void,
   onAccelerator: (id: number) => void,
   after: typeof afterPage,
-): (rules: KeyRules) => void {
+  onReturned: (keys: StrayKey[]) => void = () => {},
+): (rules: KeyRules | ReturnRule) => void {
   let accelerators: Accelerator[] = [];
+  /** These came before others that were pressed earlier, and go back to be typed in turn. */
+  let returned: StrayKey[] | undefined;
   let isLocked = false;
   // The character of a key without Shift, also on the numeric keypad.
   const plainKeys: Record<string, string> = { Equal: '=', Minus: '-', Comma: ',', Period: '.' };
@@ -63,9 +69,20 @@ export function watchKeys(
     event.preventDefault();
     event.stopImmediatePropagation();
   };
+  /** False for keys that the program presses (`TYPED_LOCATION`), and for parts of a character. */
+  const mustReturn = (event: KeyboardEvent) =>
+    event.location !== 1 && event.keyCode !== 229 && !event.isComposing && !event.defaultPrevented;
+  const returnKey = (event: KeyboardEvent, keys: StrayKey[]) => {
+    const { type, key, code, keyCode, altKey, ctrlKey, metaKey, shiftKey } = event;
+    // One that the page has got before must not stay pressed there.
+    if (type === 'keyup' && !keys.some((one) => one.code === code)) return;
+    if (type === 'keydown') keys.push({ key, code, keyCode, altKey, ctrlKey, metaKey, shiftKey });
+    consume(event);
+  };
   const handleKey = (event: KeyboardEvent) => {
     if (!event.isTrusted) return;
     if (isLocked) return consume(event);
+    if (returned && mustReturn(event)) return returnKey(event, returned);
     watchAlt(event);
     const { key, code, ctrlKey: control, altKey: alt, shiftKey: shift, metaKey: meta } = event;
     const type = event.type === 'keydown' ? 'keyDown' : 'keyUp';
@@ -96,6 +113,15 @@ export function watchKeys(
     addEventListener('wheel', keepSize, { capture: true, passive: false });
   });
   return (rules) => {
+    if (rules === 'return-keys') {
+      returned ??= [];
+      return onReturned([]);
+    }
+    if (rules === 'end-return') {
+      const keys = returned ?? [];
+      returned = keys.length > 0 ? [] : undefined;
+      return onReturned(keys);
+    }
     accelerators = rules.accelerators;
     isLocked = rules.isLocked === true;
   };

@@ -1,4 +1,5 @@
 // The main process's end of a frame's connection, over a socket or the debugger's pipe.
+import type { StrayKey } from '../compositor/commands.ts';
 import type {
   ContextMenuRequest,
   Frame,
@@ -15,6 +16,8 @@ export type FrameNotice =
   | { kind: 'act'; detail: undefined }
   | { kind: 'text'; detail: boolean }
   | { kind: 'accelerator'; detail: number }
+  | { kind: 'reload'; detail: undefined }
+  | { kind: 'returned-keys'; detail: StrayKey[] }
   | { kind: 'context-menu'; detail: ContextMenuRequest }
   | { kind: 'program-link'; detail: string }
   | { kind: 'title'; detail: string }

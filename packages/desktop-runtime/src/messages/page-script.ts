@@ -58,7 +58,8 @@ function runBridges(
   const names = location.host.slice(0, -(host?.length ?? 0) - 1).split('.');
   const name = names.pop();
   // Only hosts with per-folder origins have a subdomain; any other subdomain is a foreign origin.
-  const isOwn = names.length === (config.hostsApart.includes(`${name}.${host}`) ? 1 : 0);
+  const isApart = config.hostsApart.includes(`${name}.${host}`);
+  const isOwn = names.length === (isApart ? 1 : 0);
   const address = scheme && isOwn ? `${scheme}://${name}${location.pathname}` : location.href;
   const mine = bridges.filter(([subFrames]) => window === top || subFrames.includes(address));
   let onNotice: (detail: unknown) => void = () => {};
@@ -67,7 +68,7 @@ function runBridges(
     isBridged: mine.length > 0,
     onNotice: (detail) => onNotice(detail),
   });
-  onNotice = watch(notice, keys, after) as typeof onNotice;
+  onNotice = watch(notice, keys, after, isApart) as typeof onNotice;
   for (const [, run] of mine) {
     try {
       run(bridge);

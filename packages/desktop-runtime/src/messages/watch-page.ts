@@ -1,5 +1,4 @@
 import type { afterPage } from '../compositor/after-page.ts';
-import type { KeyRules } from '../compositor/commands.ts';
 import type { watchKeys } from '../compositor/watch-keys.ts';
 import type { Notify } from './bridge-script.ts';
 
@@ -11,11 +10,14 @@ export function watchPage(
   notice: Notify,
   keys: typeof watchKeys,
   after: typeof afterPage,
-): (rules: KeyRules) => void {
+  /** An app, in which the user types, and not a page of the program itself. */
+  isApp: boolean,
+): ReturnType<typeof watchKeys> {
   const setKeyRules = keys(
     (input) => notice('key', input),
     (id) => notice('accelerator', id),
     after,
+    (returned) => notice('returned-keys', returned),
   );
   for (const type of ['focus', 'blur']) {
     addEventListener(type, () => notice('focus', document.hasFocus()));
@@ -24,6 +26,12 @@ export function watchPage(
   // The browser has no page for an address like "tel:…", and would show an error in place of this one.
   navigation?.addEventListener('navigate', (event) => {
     const { url } = event.destination;
+    // The user goes on typing in the next document, for which the window keeps the keys.
+    if (isApp && window === top && event.navigationType === 'reload' && event.cancelable) {
+      event.preventDefault();
+      setKeyRules('return-keys');
+      return notice('reload', undefined);
+    }
     if (/^(?:https?|about|blob|data|file|javascript):/.test(url) || !event.cancelable) return;
     event.preventDefault();
     notice('program-link', url);

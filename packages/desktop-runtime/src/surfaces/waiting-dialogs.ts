@@ -8,10 +8,10 @@ const F6 = { id: ENTER_ID, key: 'f6', control: false, alt: false, shift: false, 
 
 /**
  * The dialogs that nobody has asked for, of the runtime and of pages. The user types beside them; F6
- * enters the latest.
+ * enters the latest, and those of the window itself first, since they lie on top.
  */
 export class WaitingDialogs {
-  #entrances = new Set<() => void>();
+  #entrances = new Set<{ enter(): void; isOnTop: boolean }>();
   #onChange: () => void;
 
   constructor(onChange: () => void) {
@@ -25,14 +25,15 @@ export class WaitingDialogs {
 
   /** For a dialog that the window itself renders. */
   addIn(window: Window, request: number): Remove {
-    return this.add(async () => {
+    const enter = async () => {
       if (!window.isFocused) await window.focus();
       window.compositor.run({ do: 'enter-dialog', request });
-    });
+    };
+    return this.add(enter, true);
   }
 
-  add(enter: () => void): Remove {
-    const entrance = () => enter();
+  add(enter: () => void, isOnTop = false): Remove {
+    const entrance = { enter, isOnTop };
     this.#entrances.add(entrance);
     if (this.#entrances.size === 1) this.#onChange();
     return () => {
@@ -43,7 +44,8 @@ export class WaitingDialogs {
   /** False if the accelerator is another one. */
   use(id: number): boolean {
     if (id !== ENTER_ID) return false;
-    [...this.#entrances].at(-1)?.();
+    const entrances = [...this.#entrances];
+    (entrances.findLast(({ isOnTop }) => isOnTop) ?? entrances.at(-1))?.enter();
     return true;
   }
 }
