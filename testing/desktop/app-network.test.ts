@@ -230,6 +230,8 @@ test('an app that was written after a text by others was read connects only once
     { text: `Done. <!--KIVO_APP_READY:{"appId":"${appId}","op":"create"}-->` },
   );
   await say(desktop.shell, 'Make an app for my notes, as in the letter');
+  // On a busy computer, the test of the new app takes most of a wait.
+  await desktop.shell.locator(`[data-app="${appId}"]`).waitFor();
   const asksFor = (host: string) =>
     desktop.frame.getByText(`It has tried to connect to ${host}.held.public.test`).waitFor();
   await asksFor('fetch');
