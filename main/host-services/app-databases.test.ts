@@ -50,6 +50,31 @@ test('SQL reads and changes the one database of its app', async () => {
   await expect(databases.query('other', 'SELECT * FROM t')).rejects.toThrow('no such table: t');
 });
 
+test('LIKE finds names in every script, whatever the case of their letters', async () => {
+  const cases: [name: string, pattern: string, isFound: number][] = [
+    ['Анна', '%анн%', 1],
+    ['ÉRIC', 'éric', 1],
+    // Typed on a Mac, the accent is a character of its own.
+    ['Mu\u0308ller', '%Müll%', 1],
+    ['İstanbul', 'istan%', 1],
+    ['Müller', 'muller', 0],
+    ['👋 a.c', '__A.C', 1],
+    ['abc', 'a.c', 0],
+    ['line 1\nline 2', 'line%2', 1],
+    ['a and b and c', 'a%b%b%c', 0],
+    ['50%', '50\\%', 1],
+    ['500', '50\\%', 0],
+  ];
+  for (const [name, pattern, isFound] of cases) {
+    const sql = String.raw`SELECT ? LIKE ? ESCAPE '\' AS isFound`;
+    const { rows } = await databases.query('like', sql, [name, pattern]);
+    expect(rows, `${name} LIKE ${pattern}`).toEqual([{ isFound }]);
+  }
+  const sql = 'SELECT 120 LIKE ? AS isFound, NULL LIKE ? AS none';
+  const { rows } = await databases.query('like', sql, ['12%', '%']);
+  expect(rows).toEqual([{ isFound: 1, none: null }]);
+});
+
 test('more rows than one may have are counted, not held', async () => {
   const series = (count: number) =>
     `WITH RECURSIVE s(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM s WHERE n < ${count}) SELECT n FROM s`;

@@ -10,6 +10,7 @@ import { skipSqlBlanks } from '../../contracts/sql-text.ts';
 import { onDamagedFile } from '../core/damage-reports.ts';
 import { openOrReplace, rebuildDatabase, requireHealthy } from '../core/damaged-database.ts';
 import { setSqlClock } from './sql-clock.ts';
+import { setUnicodeLike } from './sql-like.ts';
 
 export interface Statement {
   kind: 'query' | 'exec';
@@ -147,6 +148,7 @@ function open(): DatabaseSync {
     const pageBytes = Number(opened.prepare('PRAGMA page_size').get()?.page_size);
     opened.exec('PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON');
     opened.exec(`PRAGMA max_page_count = ${Math.floor(DB_MAX_QUOTA_BYTES / pageBytes)}`);
+    setUnicodeLike(opened);
     return opened;
   } catch (error) {
     opened.close();
