@@ -14,6 +14,7 @@ import { readPreference, writePreference } from '../../store/ui/preferences.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { focusComposer, focusComposerAfterClick } from '../chat/composer/focus.ts';
 import { moveFocusAmong } from '../list-rows/move-focus.ts';
+import { matchesSearch } from '../list-rows/search-names.ts';
 import {
   removeSession,
   showChat,
@@ -33,7 +34,7 @@ export function SessionList({ className }: { className?: string }) {
   // Hundreds of rows that come and go with a letter must not hold up the next one.
   const query = useDeferredValue(typedQuery);
   const matchesQuery = ({ title }: SessionEntry) =>
-    (title || t('sessions.untitledSession')).toLowerCase().includes(query.trim().toLowerCase());
+    matchesSearch(title || t('sessions.untitledSession'), query);
   const sessions = all.sessions.filter(matchesQuery);
   const archivedSessions = all.archivedSessions.filter(matchesQuery);
   const isLong = all.sessions.length + all.archivedSessions.length > maxRowsWithoutSearch;

@@ -40,3 +40,18 @@ test.each<[Locale, string[], string[]]>([
     expect(lists.map((list) => list?.map(({ name }) => name))).toEqual([builtIn, [], myApps]);
   },
 );
+
+test.each([
+  ['İstanbul Café', 'istanbul', true],
+  ['Cafe\u0301', 'CAFÉ ', true],
+  ['Заметки', 'замет', true],
+  ['가계부', '가계', true],
+  ['Café', 'cafés', false],
+])('the app %s is searched by %s', (name, search, isFound) => {
+  const manifest: KivoAppManifest = { id: 'one', name };
+  const lists = { appOrder: [], customGroups: [], appGroupMap: {} };
+  const app = { ...(apps[0] as KivoAppEntry), package: { manifest, prompt: emptyPrompt() } };
+  expect(splitIntoSections({ apps: [app], ...lists }, search, 'en').myApps).toHaveLength(
+    isFound ? 1 : 0,
+  );
+});

@@ -3,6 +3,7 @@ import { resolveLocalizedString, toEngineLocale } from '../../../contracts/local
 import type { Locale } from '../../../contracts/texts/translator.ts';
 import { appIdOf, appNameOf, type KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { type AppGroup, type ListSlice, orderApps } from '../../store/apps/list-slice.ts';
+import { matchesSearch } from '../list-rows/search-names.ts';
 import { findOfficialListing } from './built-in-apps.ts';
 
 export interface ListedApp {
@@ -23,7 +24,6 @@ type Lists = Pick<ListSlice, 'apps' | 'appOrder' | 'customGroups' | 'appGroupMap
 
 /** The search looks at names and descriptions. */
 export function splitIntoSections(lists: Lists, search: string, locale: Locale): AppSections {
-  const query = search.trim().toLowerCase();
   const builtIn: ListedApp[] = [];
   const myApps: ListedApp[] = [];
   const groups = lists.customGroups.map((group) => ({ ...group, apps: [] as ListedApp[] }));
@@ -31,7 +31,7 @@ export function splitIntoSections(lists: Lists, search: string, locale: Locale):
     const official = findOfficialListing(app, locale);
     const name = official?.name ?? appNameOf(app, locale);
     const about = resolveLocalizedString(app.package.manifest.description, toEngineLocale(locale));
-    if (!`${name}\n${about}`.toLowerCase().includes(query)) continue;
+    if (!matchesSearch(`${name}\n${about}`, search)) continue;
     const appId = appIdOf(app);
     const group = groups.find(({ id }) => id === lists.appGroupMap[appId]);
     const section = official ? builtIn : (group?.apps ?? myApps);
@@ -40,7 +40,7 @@ export function splitIntoSections(lists: Lists, search: string, locale: Locale):
   return {
     builtIn: builtIn.sort((one, other) => (one.rank ?? 0) - (other.rank ?? 0)),
     // An empty group stays as a drop target, except in search results.
-    groups: groups.filter(({ apps }) => !query || apps.length > 0),
+    groups: groups.filter(({ apps }) => !search.trim() || apps.length > 0),
     myApps,
   };
 }
