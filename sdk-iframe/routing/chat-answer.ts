@@ -48,7 +48,7 @@ If the user really wants the app repaired or changed, do not refuse as a mere ch
   latest: { en: 'The user’s latest message: {prompt}', zh: '用户最新输入：{prompt}' },
   selected: { en: 'The selected elements:', zh: '当前选中元素：' },
   style: {
-    en: 'Answer naturally in English, in 2 to 6 sentences, with 2 to 4 concrete suggestions if they help. Write plain sentences: the chat shows Markdown as it stands.',
+    en: 'Answer naturally in the language of that message, in 2 to 6 sentences, with 2 to 4 concrete suggestions if they help. Write plain sentences: the chat shows Markdown as it stands.',
     zh: '请用简体中文自然地回答，2 到 6 句话；需要时给出 2 到 4 条具体建议。只写普通句子，聊天框不渲染 Markdown。',
   },
 });
