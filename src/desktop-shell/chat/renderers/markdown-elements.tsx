@@ -32,7 +32,11 @@ function Block({ token, continuesList }: { token: Token; continuesList: boolean 
     case 'paragraph':
       return <div className="md-p">{renderInline(token.tokens)}</div>;
     case 'blockquote':
-      return <div className="md-quote">{renderBlocks(token.tokens)}</div>;
+      return (
+        <div className="md-quote" dir="auto">
+          {renderBlocks(token.tokens)}
+        </div>
+      );
     case 'list':
       return <List list={token as Tokens.List} continuesList={continuesList} />;
     case 'code':
@@ -102,9 +106,15 @@ function List({ list, continuesList }: { list: Tokens.List; continuesList: boole
       {renderBlocks(item.tokens)}
     </li>
   ));
-  if (!ordered) return <ul className="md-list">{children}</ul>;
+  if (!ordered) {
+    return (
+      <ul className="md-list" dir="auto">
+        {children}
+      </ul>
+    );
+  }
   return (
-    <ol className="md-list" start={start === '' ? 1 : start}>
+    <ol className="md-list" dir="auto" start={start === '' ? 1 : start}>
       {children}
     </ol>
   );
@@ -115,7 +125,7 @@ const longCell = 20;
 function Table({ table }: { table: Tokens.Table }) {
   return (
     <div className="md-table" ref={keepScrollable}>
-      <table>
+      <table dir="auto">
         <thead>
           <tr>
             {table.header.map((cell, index) => (

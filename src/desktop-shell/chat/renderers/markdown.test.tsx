@@ -18,7 +18,7 @@ function render(content: string): string {
   );
   return html
     .replace(/<svg.*?<\/svg>/g, '')
-    .replace(/ (?:class|style|type|target|rel|start|data-tone|data-size)="[^"]*"/g, '')
+    .replace(/ (?:class|dir|style|type|target|rel|start|data-tone|data-size)="[^"]*"/g, '')
     .replace(/<(?:div|span)>|<\/(?:div|span)>/g, '|')
     .replace(/\|+/g, '|');
 }
