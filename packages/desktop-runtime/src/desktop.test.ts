@@ -364,6 +364,20 @@ test('a name typed for saving is a path, and no file is replaced without a quest
   expect(await added).toBe(join(files, 'inside', 'new.pdf'));
 });
 
+test('Enter that ends the composition of a character does not end the dialog', async () => {
+  const saved = desktop.dialogs.save({ defaultPath: join(files, 'new.pdf') });
+  const nameField = surface().getByLabel('File name');
+  await nameField.fill('');
+  const typing = await surface().context().newCDPSession(surface());
+  const composed = { text: 'shu', selectionStart: 3, selectionEnd: 3 };
+  await typing.send('Input.imeSetComposition', composed);
+  const key = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 229 };
+  await typing.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
+  await typing.send('Input.insertText', { text: '书.pdf' });
+  await nameField.press('Enter');
+  expect(await saved).toBe(join(files, '书.pdf'));
+});
+
 test('typing in the list finds the name that begins so', async () => {
   for (const name of ['notes.txt', 'nut.txt', 'tea.txt']) writeFileSync(join(files, name), '');
   const opened = desktop.dialogs.open({ defaultPath: files });

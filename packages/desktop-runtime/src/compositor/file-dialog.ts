@@ -214,7 +214,7 @@ export function showFileDialog(
     filterField.addEventListener('change', render);
     nameField.addEventListener('input', updateAcceptButton);
     pathField.addEventListener('keydown', async (event) => {
-      if (event.key !== 'Enter') return;
+      if (event.key !== 'Enter' || event.isComposing) return;
       await go(pathField.value);
       // The whole path of a file was typed.
       if (!folder?.file) return;
@@ -223,7 +223,7 @@ export function showFileDialog(
       updateAcceptButton();
     });
     nameField.addEventListener('keydown', (event) => {
-      if (event.key !== 'Enter') return;
+      if (event.key !== 'Enter' || event.isComposing) return;
       // Otherwise the same key press would confirm the overwrite prompt.
       event.preventDefault();
       choose();

@@ -68,7 +68,7 @@ export function showMessageBox(
     });
     signal?.addEventListener('abort', () => dialog.dispatchEvent(new Event('cancel')));
     field?.addEventListener('keydown', (event) => {
-      if (event.key !== 'Enter') return;
+      if (event.key !== 'Enter' || event.isComposing) return;
       event.preventDefault();
       answer(defaultButton);
     });
