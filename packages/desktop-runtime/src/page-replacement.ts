@@ -52,10 +52,14 @@ export class PageReplacement {
 
   /** What the user types from here on waits for the next document. */
   async hold(frame?: string): Promise<void> {
-    // The page may have been replaced just now, and not have all that was typed meanwhile.
-    if (this.#phase.kind !== 'idle') await waitForAnswer(this.#idle.promise, RESTORE_MS);
+    await this.#whenIdle();
     await this.#keyboard.settle();
     if (await this.#keyboard.hold()) this.#enter({ kind: 'holding', frame });
+  }
+
+  /** The page may have been replaced just now, and not have all that was typed meanwhile. */
+  async #whenIdle(): Promise<void> {
+    if (this.#phase.kind !== 'idle') await waitForAnswer(this.#idle.promise, RESTORE_MS);
   }
 
   /**
@@ -63,7 +67,7 @@ export class PageReplacement {
    * in the same place.
    */
   async prepareReload(): Promise<void> {
-    if (this.#phase.kind !== 'idle') return;
+    await this.#whenIdle();
     const isHeld = await this.#keyboard.hold();
     await this.#keyboard.takeBack();
     if (!isHeld) return;

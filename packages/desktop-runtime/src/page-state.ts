@@ -45,8 +45,8 @@ export interface UserState {
   /** Call it before the page's own scripts run. Settles once the user can go on typing. */
   restore(state: PageState): Promise<void>;
   /**
-   * Inserts what the user has typed before the page had the keyboard. False if there is no field to insert
-   * it into.
+   * Inserts what the user has typed before the page had the keyboard. Until then, the page keeps the text
+   * that it gets itself, which comes later. False if there is no field to insert it into.
    */
   continueTyping(text: string): boolean;
   /**
@@ -298,6 +298,15 @@ export function followUserState(): UserState {
     for (const type of ['pointerdown', 'keydown', 'wheel'])
       addEventListener(type, noteAct, { capture: true, passive: true });
 
+    // The page of a new view may have the keyboard already, and have put it into another field.
+    let earlyText = '';
+    const keepKey = (event: KeyboardEvent) => {
+      const { key, isTrusted, ctrlKey, metaKey } = event;
+      if (!isTrusted || hasUserLeft || key.length !== 1 || ctrlKey || metaKey) return;
+      earlyText += key;
+      event.preventDefault();
+    };
+    if (own) addEventListener('keydown', keepKey, { capture: true });
     const { tag = '', place = 0 } = state.focused ?? {};
     const findFocused = () =>
       tag ? document.querySelectorAll<HTMLElement>(tag)[place] : undefined;
@@ -306,11 +315,12 @@ export function followUserState(): UserState {
     };
     continueTyping = (text) => {
       continueTyping = () => false;
+      removeEventListener('keydown', keepKey, { capture: true });
       const userField = hasUserLeft && (document.activeElement as HTMLElement);
       if (ownField && own?.caret) setCaret(ownField, own.caret);
       if (ownField) noteChange(ownField);
       else keepCaret();
-      if (text) document.execCommand('insertText', false, text);
+      if (text + earlyText) document.execCommand('insertText', false, text + earlyText);
       if (userField) userField.focus();
       // The page may focus another field once it has its data.
       addEventListener('focusin', keepCaret, { once: true });
