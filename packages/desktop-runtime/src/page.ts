@@ -114,6 +114,8 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   /** Receives the position of a context menu request, before the event is emitted. */
   onPointer: ((x: number, y: number) => void) | undefined;
   #focusedFrames = new WeakSet<PageFrame>();
+  /** `print()` halts the page until the user has closed the browser's print dialog. */
+  #isPrinting = false;
   onFocus: ((frame: PageFrame, isFocused: boolean) => void) | undefined;
   onLanguage: ((language: string) => void) | undefined;
   onLockChanged: (() => void) | undefined;
@@ -569,8 +571,13 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   watchForHangs(timeoutMs: number): Remove {
     const stop = watchForHangs(
       {
-        ping: () => this.run('0'),
-        isPaused: () => this.openDialog !== undefined || this.isDevToolsOpen,
+        ping: async () => {
+          const wasPrinting = this.#isPrinting;
+          await this.run('0');
+          // What was asked before the dialog opened says nothing about it.
+          if (wasPrinting) this.#isPrinting = false;
+        },
+        isPaused: () => this.openDialog !== undefined || this.isDevToolsOpen || this.#isPrinting,
         report: (state) => this.emit(state, undefined),
       },
       timeoutMs,
@@ -701,6 +708,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     } else if (kind === 'act') this.#host.typing.noteAct(this);
     else if (kind === 'text') this.#host.typing.noteText(frame, detail);
     else if (kind === 'reload') void this.#reloadItself();
+    else if (kind === 'print') this.#isPrinting = true;
     else if (kind === 'returned-keys') void this.#keyboard.handleReturned(frame, detail);
     else if (kind === 'accelerator') {
       const shortcut = this.#keys.findShortcut(detail);

@@ -242,6 +242,19 @@ test('a view that hangs or crashes is noticed, and leaves the others running', a
   ]);
 });
 
+test('a page that waits for its print dialog does not count as hung, but does again after it', async () => {
+  const { page } = await openApp('a');
+  const states: string[] = [];
+  page.on('unresponsive', () => states.push('unresponsive'));
+  page.watchForHangs(300);
+  const halt = '{ const end = Date.now() + 2000; while (Date.now() < end); }';
+  // A headless browser has no such dialog.
+  await page.run(`onbeforeprint = () => ${halt}; print()`);
+  expect(states).toEqual([]);
+  await page.run(`setInterval(() => ${halt}, 200); 0`);
+  await expect.poll(() => states, { timeout: 30_000 }).toContain('unresponsive');
+});
+
 test('a view placed while it waits for its element is shown', async () => {
   const opened = openApp('a', { isShown: false });
   const late = desktop.createView();

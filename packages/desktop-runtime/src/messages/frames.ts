@@ -17,6 +17,7 @@ export type FrameNotice =
   | { kind: 'text'; detail: boolean }
   | { kind: 'accelerator'; detail: number }
   | { kind: 'reload'; detail: undefined }
+  | { kind: 'print'; detail: undefined }
   | { kind: 'returned-keys'; detail: StrayKey[] }
   | { kind: 'context-menu'; detail: ContextMenuRequest }
   | { kind: 'program-link'; detail: string }

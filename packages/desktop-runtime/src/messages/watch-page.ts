@@ -23,6 +23,8 @@ export function watchPage(
     addEventListener(type, () => notice('focus', document.hasFocus()));
   }
   addEventListener('pagehide', () => notice('gone', undefined));
+  const reportPrint = ({ isTrusted }: Event) => isTrusted && notice('print', undefined);
+  addEventListener('beforeprint', reportPrint, true);
   // The browser has no page for an address like "tel:…", and would show an error in place of this one.
   navigation?.addEventListener('navigate', (event) => {
     const { url } = event.destination;
