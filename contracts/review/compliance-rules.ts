@@ -166,9 +166,10 @@ function* checkElements({ html, styles, tags }: Page): Findings {
   }
 }
 
-const devices: [pattern: RegExp, capabilities: string[]][] = [
+const browserFeatures: [pattern: RegExp, capabilities: string[]][] = [
   [/\bgetUserMedia\s*\(/g, ['camera', 'microphone']],
   [/\bnavigator\.geolocation\b/g, ['location']],
+  [/\brequestFullscreen\b/g, ['fullscreen']],
 ];
 
 const loopbackAddress = /(?<=['"`])(?:http|ws)s?:\/\/(?:localhost|127\.0\.0\.1)\b/;
@@ -199,8 +200,8 @@ function* checkCapabilities({ html, code, input: { capabilities = [] } }: Page):
   if (webService && !declaresOneOf(['network', 'local_network', 'lan_network'])) {
     yield warning(5, `The page calls ${webService.name} without the capability "network"`);
   }
-  for (const [pattern, names] of devices.filter(([, names]) => !declaresOneOf(names))) {
-    const message = `The user can only be asked if the manifest declares "${names.join('" or "')}"`;
+  for (const [pattern, names] of browserFeatures.filter(([, names]) => !declaresOneOf(names))) {
+    const message = `The browser refuses this unless the manifest declares "${names.join('" or "')}"`;
     yield* findEach(code, pattern, warning(6, message));
   }
 }

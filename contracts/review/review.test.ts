@@ -26,6 +26,7 @@ test('each rule finds its mistake and passes what only resembles it', () => {
     [script('kivostrell.db.query("x"); kivostrell.clipboard.read()'), '5 critical'],
     [script('fetch("https://a.test")'), '5 warning'],
     [script('navigator.mediaDevices.getUserMedia({})'), '6 warning'],
+    [script('document.body.requestFullscreen()'), '6 warning'],
     [style('main { min-width: 1400px }'), '7 warning'],
     [style('@media (prefers-color-scheme: dark) {}'), '8 warning'],
     [`${style('p { margin: 0 }')}<button></button>`, '9 warning'],
