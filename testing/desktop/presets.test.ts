@@ -30,7 +30,7 @@ test('notes are saved while typing, found by search, rendered safely and restore
   const editor = page.locator('#editor');
   await page.getByText('A place for your thoughts').waitFor();
   await click('Write a note');
-  await editor.pressSequentially('Groceries\n100% oat milk');
+  await editor.pressSequentially('Groceries\n100% Müsli');
   await click('New note');
   await expect.poll(titles).toEqual(['Untitled', 'Groceries']);
   await editor.fill(
@@ -40,11 +40,11 @@ test('notes are saved while typing, found by search, rendered safely and restore
   await page.getByRole('heading', { name: 'Trip' }).waitFor();
   expect(await page.locator('#preview').innerHTML()).not.toContain('onclick');
 
-  await page.getByRole('searchbox').fill('MILK 100%');
+  await page.getByRole('searchbox').fill('MÜSLI 100%');
   await expect.poll(titles).toEqual(['Groceries']);
   await page.getByRole('searchbox').clear();
   await click('Delete note');
-  await expect.poll(() => editor.inputValue()).toBe('Groceries\n100% oat milk');
+  await expect.poll(() => editor.inputValue()).toBe('Groceries\n100% Müsli');
   await click('Undo');
   await expect.poll(titles).toEqual(['Trip', 'Groceries']);
   await reload(page);

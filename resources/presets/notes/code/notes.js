@@ -17,9 +17,11 @@ export function createTable() {
 /** The beginnings of the notes that contain every word of the query, newest first. */
 export async function findNotes(query) {
   const words = query.split(/\s+/).filter(Boolean);
-  const matches = words.map(() => 'AND instr(lower(body), lower(?))').join(' ');
+  // LIKE knows the capital letters of every script, lower() only those of English.
+  const matches = words.map(() => String.raw`AND body LIKE ? ESCAPE '\'`).join(' ');
+  const patterns = words.map((word) => `%${word.replace(/[\\%_]/g, String.raw`\$&`)}%`);
   const sql = `SELECT id, substr(body, 1, 300) AS start, editedAt FROM notes WHERE 1 ${matches} ORDER BY editedAt DESC`;
-  return (await run('query', sql, words)).rows;
+  return (await run('query', sql, patterns)).rows;
 }
 
 export async function loadNote(id) {
