@@ -318,7 +318,10 @@ test('file dialogs show what fits, and a script can answer in their place', asyn
   const all = desktop.dialogs.open({ defaultPath: files, kind: 'files' });
   await rows.getByText('a.txt').waitFor();
   await enterDialog(surface().getByRole('listbox'));
-  await surface().keyboard.press('Control+a');
+  const keyboard = await surface().context().newCDPSession(surface());
+  // Ctrl+A on a Russian keyboard.
+  const key = { key: 'ф', code: 'KeyA', windowsVirtualKeyCode: 65, modifiers: 2 };
+  await keyboard.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
   await surface().keyboard.press('Enter');
   expect(await all).toEqual([join(files, 'a.txt'), join(files, 'b.png')]);
 

@@ -256,7 +256,8 @@ export function showFileDialog(
     if (event.key === 'Enter' && kind === 'folder' && first) go(pathOf(first.name));
     else if (event.key === 'Enter') choose();
     else if (event.key === 'Backspace') goUp();
-    else if (event.key === 'h' && event.ctrlKey) {
+    else if (event.keyCode === 72 && event.ctrlKey) {
+      // 72 is H, also in layouts without Latin letters.
       showsHidden = !showsHidden;
       render();
     } else if (!entries.handleKey(event)) return;

@@ -74,7 +74,8 @@ export function createFileList(
       End: last,
     };
     if (key in steps) select(rows[steps[key] as number], event.shiftKey);
-    else if (/^a$/i.test(key) && (event.ctrlKey || event.metaKey)) selectAllFiles();
+    // 65 is A, also in layouts without Latin letters.
+    else if (event.keyCode === 65 && (event.ctrlKey || event.metaKey)) selectAllFiles();
     else if (key.length === 1 && !event.ctrlKey) select(findTyped(event, at));
     else return false;
     return true;
