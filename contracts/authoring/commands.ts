@@ -122,4 +122,4 @@ export const reportsChangedApp = (output: string) => /Error \[E_REV_MISMATCH\]/.
 
 /** A create was refused because the app exists; it has to be an edit. */
 export const reportsInstalledApp = (output: string) =>
-  /E_CONFLICT|appId already installed/i.test(output);
+  /E_CONFLICT\b|appId already installed/i.test(output);

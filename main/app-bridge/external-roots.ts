@@ -1,7 +1,8 @@
 // The outside folders that an app's manifest declares, addressed as `ext://<root id>/<path>`.
-import { lstatSync, realpathSync } from 'node:fs';
+import { existsSync, lstatSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { relative, resolve, sep } from 'node:path';
+import { resolveRealPath } from '@kivostrell/node-kit/path-containment';
 import { externalFileActions } from '../../contracts/app-bridge/actions/files.ts';
 import { BridgeError } from '../../contracts/app-bridge/errors.ts';
 import { matchesGlob } from '../../contracts/manifest/globs.ts';
@@ -63,7 +64,9 @@ function rootsOf(appId: string): Map<string, ResolvedRoot> {
     const resolved = resolveRoot(root);
     if (resolved) roots.set(root.id, { ...root, resolved });
   }
-  rootsOfApp.set(appId, roots);
+  // The first write makes a missing folder. Until then, a link can still take its place.
+  const isFinal = [...roots.values()].every(({ resolved }) => existsSync(resolved));
+  if (isFinal) rootsOfApp.set(appId, roots);
   return roots;
 }
 
@@ -75,8 +78,10 @@ function resolveRoot({ id, env, default: fallback }: ManifestExternalRoot): stri
   // `resolve` also drops a final slash, with which `lstat` would follow a link.
   const path = resolve(homedir(), rawPath.replace(/^~(?=$|[/\\])/, '.'));
   try {
-    if (lstatSync(path).isSymbolicLink()) return skip('rejecting symlink path');
-    return realpathSync.native(path);
+    if (lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) {
+      return skip('rejecting symlink path');
+    }
+    return resolveRealPath(path);
   } catch {
     return skip('failed to resolve');
   }

@@ -16,7 +16,7 @@ import {
   writeFiles,
   zipOf,
 } from '../../testing/sample-package.ts';
-import { RUNS_PROGRAMS, storeAnswer } from '../app-access/answers.ts';
+import { findAnswer, REACHES_FOLDERS, RUNS_PROGRAMS, storeAnswer } from '../app-access/answers.ts';
 import { getAppBranchFreshnessState } from '../app-branch/freshness.ts';
 import { readMeta } from '../app-branch/meta.ts';
 import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
@@ -240,6 +240,24 @@ test('nothing is placed unless the user agrees, and without a dialog nobody does
   expect(hooks.confirmExternalRoots.mock.calls).toMatchObject([
     ['Sample', [{ resolvedPath: '/chosen', globs: ['a* Checked'] }]],
   ]);
+});
+
+test('a change of an app asks no more for folders that the user has refused it, but an import does', async () => {
+  await useInstallFolders();
+  const external = {
+    capabilities: ['host.fs.external'],
+    external_roots: [{ id: 'data', default: '/x', access: 'rw' }],
+  };
+  const confirmExternalRoots = vi.fn(() => true);
+  const hooks = { confirmExternalRoots };
+  await install(external, { hooks });
+  storeAnswer(appId, REACHES_FOLDERS, false);
+  expect(await install(external, { hooks, origin: 'own' })).toMatchObject({ ok: true });
+  expect(await install(external, { hooks, origin: 'update' })).toMatchObject({ ok: true });
+  expect(confirmExternalRoots).toHaveBeenCalledOnce();
+  expect(findAnswer(appId, REACHES_FOLDERS)).toBe(false);
+  await install(external, { hooks, origin: 'import' });
+  expect(findAnswer(appId, REACHES_FOLDERS)).toBe(true);
 });
 
 test('an install that a newer one overtakes during its dialog counts as a downgrade', async () => {

@@ -234,7 +234,10 @@ async function askUser(
   const roots = (manifest?.external_roots ?? []).map(resolveExternalRootForPrompt);
   if (roots.length === 0) return false;
   if (origin === 'preset' && trustedPresetIds.includes(pkg.app_id)) return true;
-  if (findAnswer(pkg.app_id, REACHES_FOLDERS, pkg.stagingDir)) return true;
+  const answer = findAnswer(pkg.app_id, REACHES_FOLDERS, pkg.stagingDir);
+  // Who installs an app anew may have changed their mind. A change of the app doesn't ask again.
+  const mayAskAgain = origin === 'import' || origin === 'marketplace';
+  if (answer || (answer === false && !mayAskAgain)) return answer;
   if (!(await (hooks.confirmExternalRoots ?? promptExternalRoots)(pkg.name, roots))) {
     throw cancelled('access to external folders');
   }

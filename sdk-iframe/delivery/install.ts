@@ -19,7 +19,7 @@ type InstallResult =
 
 const maxCoercions = 6;
 const hostFailure =
-  /Error \[E_(?:LOCKED|REV_MISMATCH|CONFLICT|NOT_INSTALLED|NO_DESKTOP|RUNTIME_UNAVAILABLE|TIMEOUT|IO|WORKSPACE)\]/;
+  /Error \[E_(?:LOCKED|REV_MISMATCH|CONFLICT|CONFLICT_USER_CANCEL|NOT_INSTALLED|NO_DESKTOP|RUNTIME_UNAVAILABLE|TIMEOUT|IO|WORKSPACE)\]/;
 /** These quote the page's own errors, which can read like a complaint about a manifest field. */
 const pageFailure = /Error \[E_(?:RUNTIME_PROBE|HOST_READY)\]/;
 /** The page of the installed app doesn't answer. */

@@ -72,7 +72,8 @@ async function deliver(run: OrchestratorRun, isEdit: boolean): Promise<RunEnd> {
   if (failure) {
     if (isInstalled) return unverified(t('run.testFailed'), failure);
     // No edit of the app would help, so the user must know the reason.
-    const [reason = ''] = failure.trim().split('\n');
+    // Notes can stand before the error.
+    const reason = /^Error \[\w+\]: (.+)/m.exec(failure)?.[1] ?? failure.trim().split('\n', 1)[0];
     const text = attempt.isFinal ? t('run.notInstallable', { reason }) : t('run.installFailed');
     return failed(text, failure);
   }

@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { createLedger } from '../../contracts/authoring/delivery-ledger.ts';
 import { authoringServerEnv } from '../../testing/authoring-server.ts';
 import { KivoappAuthoringWorkflow } from '../cli-workflow/authoring-workflow.ts';
+import { installWorkspace } from '../delivery/install.ts';
 import type { RunReporting } from '../runs/reporting.ts';
 import { readServerConfig } from '../server/config.ts';
 import { createServerContext } from '../server/context.ts';
@@ -51,6 +52,18 @@ test('a create of an installed app becomes an edit, whose own conflict is a fail
     'failure host_preflight_prepare',
     'failed',
   ]);
+});
+
+test('an install that the user declines is no fault of the app, which then needs no repair', async () => {
+  const run = openRun(
+    'console.error("Error [E_CONFLICT_USER_CANCEL]: declined access"); process.exit(1)',
+  );
+  writeFileSync(join(run.dir, 'manifest.json'), '{}');
+  const { signal } = new AbortController();
+  const { appId: installedAppId, dir: cwd } = run;
+  const output = { locale: 'en' as const, say: () => {}, emit: () => {} };
+  const target = { ...run, ...output, installedAppId, cwd, signal };
+  expect(await installWorkspace(target)).toMatchObject({ ok: false, isAppFault: false });
 });
 
 test('a failed delivery goes back to the agent, and callers share one delivery', async () => {
