@@ -46,6 +46,9 @@ export function authorize(appId: string, action: string, definition: ActionDefin
   const asked = [...(findActionPolicy(action)?.anyOf ?? []), ...(needs ?? [])];
   const legacyMode = isLegacy && !asked.some((name) => isSwitchedOff(appId, name));
 
+  // Some actions have a capability of their own: what else opens them doesn't outweigh its switch.
+  if (asked.includes(action) && isSwitchedOff(appId, action))
+    throw deny(capabilityRequired([action]));
   const { reason } = capabilityGateway.check({ action, capabilities, legacyMode });
   if (reason) throw deny(reason);
   const isCovered = !needs || needs.some((name) => capabilities.includes(name));
@@ -67,7 +70,7 @@ export function findRightToConfirm(
   for (const rule of [findActionPolicy(action)?.anyOf ?? [], needs ?? []]) {
     const held = rule.filter((name) => capabilities.includes(name));
     const mustAsk = held.length > 0 ? held.every(waitsForAnswer) : rule.some(waitsForAnswer);
-    if (mustAsk) return held[0] ?? rule[0];
+    if (mustAsk) return held.includes(action) ? action : (held[0] ?? rule[0]);
   }
   return undefined;
 }

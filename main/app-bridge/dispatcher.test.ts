@@ -204,6 +204,17 @@ test('a capability that is declared by its registry id can be switched off under
   expect(await outcome('fetch', BRIDGE_PAYLOAD)).toBe('PERMISSION_DENIED');
 });
 
+test('an app that may use the agent runs no programs once their own switch is off', async () => {
+  const appId = 'app.local.programs';
+  const capabilities = ['kivoagent_invoke', 'host.process.spawn'];
+  const { outcome } = startApp(appId, { capabilities }, inertFamilies);
+  storeAnswer(appId, 'kivoagent_invoke', true);
+  expect(await outcome('host.process.spawn', BRIDGE_PAYLOAD)).toBe('served');
+  storeAnswer(appId, 'host.process.spawn', false);
+  expect(await outcome('host.process.spawn', BRIDGE_PAYLOAD)).toBe('PERMISSION_DENIED');
+  expect(await outcome('kivoagent:memory-agent:query', BRIDGE_PAYLOAD)).toBe('served');
+});
+
 test('an app is told in plain words why it gets no answer of the model', async () => {
   const provider = await startModelServer({ turns: [], apiKey: 'new-key' });
   onTestFinished(provider.close);
@@ -280,6 +291,7 @@ test('hostile paths lead nowhere', async () => {
       { id: 'all', default: root, access: 'rw' },
       { id: 'scoped', default: root, access: 'rw', globs: ['out/**'] },
       { id: 'shown', default: root, access: 'ro' },
+      { id: 'missing', default: join(userData, 'new', 'root'), access: 'rw' },
       { id: 'linked', default: `${join(userData, 'linked-root')}/`, access: 'rw' },
     ],
   });
@@ -307,6 +319,8 @@ test('hostile paths lead nowhere', async () => {
     ['ext://scoped/out/../kept.txt', 'PERMISSION_DENIED'],
     ['ext://scoped/out/alias.txt', 'PERMISSION_DENIED'],
     ['ext://shown/kept.txt', 'PERMISSION_DENIED'],
+    ['ext://missing/../a.txt', 'PERMISSION_DENIED'],
+    ['ext://missing/a.txt', 'served'],
     ['ext://linked/secret.txt', 'PERMISSION_DENIED'],
     ['ext://all', 'INVALID_ARGS'],
     [join(outside, 'secret.txt'), 'INVALID_ARGS'],
