@@ -4,7 +4,10 @@ import { basename, join, parse } from 'node:path';
 import type { Download } from '@kivostrell/desktop-runtime/interface';
 import { isUnattended } from '../app-access/unattended.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
+import { nameOfApp } from '../app-home/app-name.ts';
+import { getDesktop } from '../core/desktop.ts';
 import { getDownloadsFolder } from '../core/downloads-folder.ts';
+import { readMainWindowLocale } from '../core/page-locale.ts';
 
 const MAX_NAME_LENGTH = 200;
 const MAX_EXTENSION_LENGTH = 20;
@@ -16,11 +19,33 @@ const reservedPaths = new Set<string>();
 
 export function chooseDownloadPath(download: Download, appId: string): string {
   const name = sanitizeDownloadFilename(download.suggestedName);
-  if (!isUnattended(appId)) return reserveDownloadPath(download, name, '[KivoAppView] download');
+  if (!isUnattended(appId)) {
+    // The page never learns how it ended, and has told the user where to find the file.
+    download.once('done', ({ state }) => {
+      if (state !== 'completed') void reportFailure(appId, name);
+    });
+    return reserveDownloadPath(download, name, '[KivoAppView] download');
+  }
   // A test's clicks must not fill the user's folder. The self-test looks for output here.
   const folder = join(appFilesDir(appId), 'test-downloads');
   mkdirSync(folder, { recursive: true });
   return join(folder, limitBytes(name));
+}
+
+const failureTexts = {
+  en: (app: string, file: string) => ({
+    title: `${app}: the download failed`,
+    body: `${file} is not in your Downloads folder. Check that there is room on the disk, then try again.`,
+  }),
+  zh: (app: string, file: string) => ({
+    title: `${app}：下载失败`,
+    body: `${file} 未保存到下载文件夹。请检查磁盘空间，然后重试。`,
+  }),
+};
+
+async function reportFailure(appId: string, fileName: string): Promise<void> {
+  const locale = await readMainWindowLocale();
+  getDesktop().notify(failureTexts[locale](nameOfApp(appId, locale), fileName));
 }
 
 /**

@@ -1,4 +1,5 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { EventEmitter } from 'node:events';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Desktop, Download } from '@kivostrell/desktop-runtime/interface';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -7,7 +8,7 @@ import { getAppPermissions } from '../app-access/permission-store.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { getDownloadsFolder } from '../core/downloads-folder.ts';
 import { normalizeCapabilities } from './app-manifest.ts';
-import { reserveDownloadPath, sanitizeDownloadFilename } from './downloads.ts';
+import { chooseDownloadPath, reserveDownloadPath, sanitizeDownloadFilename } from './downloads.ts';
 import { isSparseBitmapBlack } from './health/black-frame.ts';
 import { openOutside } from './page/page-events.ts';
 import { msUntilReady, noteLoads } from './page/readiness.ts';
@@ -48,6 +49,31 @@ test.runIf(process.platform === 'linux')(
     }
   },
 );
+
+test('the user learns of a download that failed, also if its folder cannot be made', async () => {
+  const folder = join(await useTemporaryUserData(), 'Downloads');
+  vi.stubEnv('XDG_DOWNLOAD_DIR', folder);
+  const notify = vi.fn();
+  setDesktop({ notify } as unknown as Desktop);
+  onTestFinished(() => setDesktop(undefined));
+  const start = (suggestedName: string) => {
+    const download = Object.assign(new EventEmitter(), { suggestedName });
+    const choose = () => chooseDownloadPath(download as unknown as Download, 'app.local.club');
+    return { choose, end: (state: string) => download.emit('done', { state }) };
+  };
+  const [saved, lost, unplaced] = ['a.csv', 'b.csv', 'c.csv'].map(start);
+  saved?.choose();
+  lost?.choose();
+  rmSync(folder, { recursive: true });
+  writeFileSync(folder, '');
+  expect(unplaced?.choose).toThrow();
+  saved?.end('completed');
+  lost?.end('failed');
+  unplaced?.end('cancelled');
+  await vi.waitFor(() => expect(notify).toHaveBeenCalledTimes(2));
+  const bodies = notify.mock.calls.map(([{ body }]) => body.slice(0, 9));
+  expect(bodies).toEqual(['b.csv is ', 'c.csv is ']);
+});
 
 test('a download with a long Chinese name can be stored, and keeps its type', async () => {
   vi.stubEnv('XDG_DOWNLOAD_DIR', await useTemporaryUserData());
