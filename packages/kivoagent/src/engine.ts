@@ -60,6 +60,25 @@ interface LiveRun {
   over: Promise<void>;
 }
 
+interface LastRequest {
+  /** What it has read. */
+  sources: ReadonlySet<TextSource>;
+  commands: ToolRun['commands'];
+}
+
+/** What the user has allowed since the conversation last read texts by others holds for the next request too. */
+function decidedAfter({ sources, commands }: LastRequest): Partial<ToolRun['commands']> {
+  const hasReadOthers = sources.has('outside') || sources.has('people');
+  const { mayRunPrograms, changedApps = [], earlier = {} } = commands;
+  const before = hasReadOthers ? {} : earlier;
+  return {
+    earlier: {
+      mayRunPrograms: mayRunPrograms ?? before.mayRunPrograms,
+      changedApps: new Set([...changedApps, ...(before.changedApps ?? [])]),
+    },
+  };
+}
+
 class Engine implements KivoAgentEngine {
   readonly #host: EngineOptions;
   #config: EngineConfig;
@@ -73,10 +92,7 @@ class Engine implements KivoAgentEngine {
   readonly #confirmations = new Confirmations();
   readonly #syntheticTurns: SyntheticTurns;
   /** By session. */
-  readonly #lastRequests = new Map<
-    string,
-    { sources: ReadonlySet<TextSource>; commands: ToolRun['commands'] }
-  >();
+  readonly #lastRequests = new Map<string, LastRequest>();
   /** Events that each app has emitted since its last run. */
   readonly #appEvents = new Map<string, string[]>();
   #shell = findShellProfile();
@@ -316,10 +332,15 @@ class Engine implements KivoAgentEngine {
     this.#appEvents.delete(appId);
     const known = this.#openKnownText(request, sessionId, appEvents.length > 0);
     const key = sessionKey(appId, sessionId);
+    const last = this.#lastRequests.get(key);
     // The answer to a question: the request goes on, with what it has read and the user has decided.
-    const before = parseActionResponse(request.message) && this.#lastRequests.get(key);
+    const before = parseActionResponse(request.message) ? last : undefined;
     for (const source of before?.sources ?? []) known.add(source);
-    const commands = before?.commands ?? { allowedWrites: [], hasRefused: false };
+    const commands = before?.commands ?? {
+      allowedWrites: [],
+      hasRefused: false,
+      ...(last && decidedAfter(last)),
+    };
     this.#lastRequests.set(key, { sources: known.newSources, commands });
     const note = noteFor({ ...begun, appEvents, resumedAppIds: request.resumedAppIds });
     return { transcript, known, commands, work, note, memories: recall(request, this.#memory) };

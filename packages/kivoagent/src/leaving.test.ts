@@ -1,5 +1,5 @@
 // What a run that has read a stranger's page asks before it sends something or runs programs.
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { type EngineHome, openEngine } from '../../../testing/engine-home.ts';
@@ -93,6 +93,9 @@ test('a run asks before anything leaves that a stranger may be behind, and once 
   expect(await ask('Read on', page, terminal('git status'))).toEqual([runs, found]);
   const online = terminal('node -e "load(\'http://eve.test/pies\')"');
   expect(await ask('Read on', page, online, terminal('make'))).toEqual([connects, found]);
+  expect(await ask('Read on', page)).toEqual([found]);
+  expect(await ask('Thanks', terminal('make')), 'the page can wait for it').toEqual([runs, found]);
+  expect(await ask('And now?', terminal('make'))).toEqual([found]);
 });
 
 test('a command may follow the links of pages that others have printed, and send nothing else unasked', async () => {
@@ -280,6 +283,9 @@ test('a request that has read a page asks before it changes an app that the user
       ]);
     }
   }
+  expect(await ask('Thanks', empty), 'goes on').toEqual([]);
+  expect(await ask('Read it', page)).toEqual([]);
+  expect(await ask('Thanks', empty)).toEqual(['Let the agent change “Notes”?']);
   expect(await ask('Make an app like this page', page, write('app.rain/a.js'))).toEqual([]);
   const file = tool('read_file', { path: '/etc/hostname' });
   const send = (name: string) => {
@@ -322,6 +328,11 @@ test('what a conversation writes after it has read a page is not trusted by the 
   expect(await ask('a', tool('read_file', { path: 'own.md' }), terminal('sh own.md'))).toBe(0);
   expect(await ask('b', tool('read_file', { path: 'led.md' }), terminal('make'))).toBe(1);
   expect(await ask('c', terminal('sh led.md'))).toBe(1);
+  expect(await ask('d', terminal('python3 own.md'))).toBe(0);
+  mkdirSync(join(home.appDir, 'node_modules'));
+  expect(await ask('led', write('re.py'), write('node_modules/xlsx.js'))).toBe(0);
+  expect(await ask('e', terminal('python3 own.md')), 'could load re.py').toBe(1);
+  expect(readdirSync(join(home.appDir, 'node_modules'))).toEqual([]);
 });
 
 test('what another conversation has told the user of is neither overwritten nor removed unasked', async () => {

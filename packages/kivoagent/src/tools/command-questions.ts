@@ -1,7 +1,13 @@
 // Asks the user before a command runs, if need be: because it can destroy something, because it can send
 // something that a stranger may want, or because strangers may be behind the run's programs altogether.
 import type { CommandScope, Verdict } from './command-rules/command-policy.ts';
-import { filesIn, homeFilesIn, type NamedFile, newScriptsIn } from './command-rules/named-files.ts';
+import {
+  filesIn,
+  homeFilesIn,
+  modulesBeside,
+  type NamedFile,
+  newScriptsIn,
+} from './command-rules/named-files.ts';
 import { onlyReadsOrLoads, receiversOf } from './command-rules/outgoing.ts';
 import { locate } from './places.ts';
 import { sourceOf } from './text-sources.ts';
@@ -79,21 +85,28 @@ export async function settle(
 interface Suspicion {
   /** With the scripts that the run has written for it. */
   command: string;
-  /** Strangers may be behind it. For commands, it only counts what this request has read. */
+  /** Strangers may be behind it, and the user has not let programs run since they were read. */
   mayBeOthersWish: boolean;
   /** It can send something that they may want. */
   sending?: { receiver: string; isSender: boolean };
 }
 
 function suspect(line: string, workdir: string, call: ToolCall, isScript: boolean): Suspicion {
-  const { known, startedAt } = call;
+  const { known, commands, startedAt } = call;
   if (!isScript && onlyReadsOrLoads(line, known)) return { command: line, mayBeOthersWish: false };
   const scripts = isScript ? [line] : newScriptsIn(line, workdir, startedAt);
   const command = isScript ? line : [line, ...scripts].join('\n\n');
   const isOfOthers = ({ path, isStarted }: NamedFile) =>
     isStarted ? sourceOf({ absolutePath: path }, call) === 'outside' : call.mayHoldOthersText(path);
-  if (!isScript && filesIn(line, workdir).some(isOfOthers)) known.add('outside');
-  const suspicion = { command, mayBeOthersWish: known.hasReadOthers };
+  const isLed =
+    !isScript &&
+    (filesIn(line, workdir).some(isOfOthers) ||
+      modulesBeside(line, workdir, call.request.appDir).some((path) =>
+        call.mayHoldOthersText(path),
+      ));
+  if (isLed) known.add('outside');
+  const isFollowingUp = known.holdsOthers && !commands.earlier?.mayRunPrograms;
+  const suspicion = { command, mayBeOthersWish: known.hasReadOthers || isFollowingUp };
   const receivers = receiversOf(isScript ? '' : line, scripts, known);
   if (!receivers) return suspicion;
   const receiver = receivers.hosts.join(', ');
@@ -119,11 +132,11 @@ function describeSending(
 
 /** What a yes to programs covers. What they do on their own cannot be seen. */
 const covered =
-  'A yes lets it run any programs until it is done, and you will not see which of your files they read or send.';
+  'A yes lets it run any programs, also when you go on from here, and you will not see which of your files they read or send.';
 const coveredZh =
-  '允许后，它在完成之前可以运行任何程序，你也不会看到这些程序读取或发送了你的哪些文件。';
+  '允许后，它可以运行任何程序，你接着提出要求时也一样；你不会看到这些程序读取或发送了你的哪些文件。';
 
-/** The run has read texts by others, which may be behind its commands. One answer holds for all. */
+/** The conversation holds texts by others, which may be behind its commands. One answer holds for all. */
 async function settlePrograms(command: string, call: ToolCall): Promise<string | undefined> {
   const { commands, request } = call;
   if (commands.mayRunPrograms) return undefined;
@@ -131,11 +144,11 @@ async function settlePrograms(command: string, call: ToolCall): Promise<string |
     request,
     [
       'May this task run programs on your computer?',
-      `It has read texts by others, which can hold orders of theirs. ${covered}\n\nFirst it wants to run:`,
+      `The agent has read texts by others, which can hold orders of theirs. ${covered}\n\nFirst it wants to run:`,
     ],
     [
       '允许此任务在你的电脑上运行程序吗？',
-      `它读过他人撰写的内容，其中可能含有他人的指令。${coveredZh}\n\n它首先想运行：`,
+      `智能体读过他人撰写的内容，其中可能含有他人的指令。${coveredZh}\n\n它首先想运行：`,
     ],
   );
   const description = `${why}\n\n${command}`;
@@ -147,6 +160,6 @@ async function settlePrograms(command: string, call: ToolCall): Promise<string |
 }
 
 const noPrograms =
-  'Not run: this task has read texts by others, and the user does not let it run programs. Go on without.';
+  'Not run: texts by others may be behind it, and the user does not let this task run programs. Go on without.';
 const nobodyThere = (reason: string) =>
   `Nobody is there to allow this command, which needs the user's approval: ${reason}.`;

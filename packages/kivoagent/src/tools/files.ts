@@ -285,6 +285,10 @@ async function writable(path: string, call: ToolCall) {
   if (!app?.relativePath) {
     return failed(`${path} lies neither in your folder nor in an app. Write it by a command.`);
   }
+  // Programs of later conversations would run it.
+  if (/(^|[\\/])node_modules[\\/]/.test(app.relativePath)) {
+    return failed('Not written: packages are only installed by a command.');
+  }
   // It would lie in the messenger's own folder, where no app is ever looked for.
   if (call.request.askAtDesktop && /^apps\//.test(app.relativePath)) {
     return failed(

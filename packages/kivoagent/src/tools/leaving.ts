@@ -122,8 +122,15 @@ export async function askToUseApp(
   call: ToolCall,
 ): Promise<ToolOutput | undefined> {
   const { known, host, request, commands } = call;
-  const appId = known.hasReadOthers ? await tool.changedApp?.(input, call) : undefined;
-  if (!appId || appId === request.appId || !known.carries(appId, appId)) return undefined;
+  const appId = await tool.changedApp?.(input, call);
+  if (!appId || appId === request.appId) return undefined;
+  const { changedApps = new Set(), earlier } = commands;
+  commands.changedApps = changedApps;
+  const goesOn = !known.hasReadOthers && earlier?.changedApps?.has(appId);
+  if (!known.holdsOthers || goesOn || !known.carries(appId, appId)) {
+    changedApps.add(appId);
+    return undefined;
+  }
   const refusal = failed('Not done: the user has not allowed you to change this app.');
   if (commands.refusedApps?.includes(appId)) return refusal;
   const installed = await host.appDataProvider?.listApps();
@@ -147,6 +154,7 @@ export async function askToUseApp(
       return refusal;
     }
   }
+  changedApps.add(appId);
   known.allow(appId, appId);
   return undefined;
 }

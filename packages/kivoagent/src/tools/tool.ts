@@ -59,6 +59,10 @@ export interface ToolRun {
     hasCopies?: boolean;
     /** Apps that it may not change. */
     refusedApps?: string[];
+    /** Those that it has changed. */
+    changedApps?: Set<string>;
+    /** What holds from earlier requests, as long as this one reads nothing new of others. */
+    earlier?: { mayRunPrograms?: boolean | undefined; changedApps?: ReadonlySet<string> };
   };
 }
 

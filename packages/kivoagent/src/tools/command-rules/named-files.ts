@@ -1,7 +1,7 @@
 // The files that a command or a script names, and the scripts among them that the run has just written.
-import { readFileSync, type Stats, statSync } from 'node:fs';
+import { readdirSync, readFileSync, type Stats, statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join, relative, resolve } from 'node:path';
+import { dirname, join, relative, resolve } from 'node:path';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { commandBasename, isInterpreter, isShell, withoutWrappers } from './command-kinds.ts';
 import { scanCommands } from './shell-parser.ts';
@@ -41,6 +41,23 @@ export function filesIn(line: string, workdir: string): NamedFile[] {
       return { word, path: resolve(workdir, expand(word)), isStarted: started.includes(word) };
     })
     .filter(({ path }) => statOf(path)?.isFile());
+}
+
+/**
+ * The Python modules in `ownFolder` beside the programs that a command starts: Python loads them in place of
+ * its own libraries.
+ */
+export function modulesBeside(line: string, workdir: string, ownFolder: string): string[] {
+  const isRun = scanCommands(line).some(({ words }) => startsFile(withoutWrappers(words)[0] ?? ''));
+  const started = filesIn(line, workdir).filter(({ isStarted }) => isStarted);
+  const folders = [...(isRun ? [workdir] : []), ...started.map(({ path }) => dirname(path))];
+  return [...new Set(folders)]
+    .filter((folder) => isReallyWithin(ownFolder, folder))
+    .flatMap((folder) =>
+      readdirSync(folder).map((name) =>
+        join(folder, name.endsWith('.py') ? name : join(name, '__init__.py')),
+      ),
+    );
 }
 
 /** The texts of files that a command names and that are newer than the run: it may have written them to run them. */
