@@ -121,7 +121,8 @@ export function scroll(driver: PageDriver, options: Options<'scroll'>) {
 export async function wait(
   { run }: PageDriver,
   { timeout = 10_000, ...condition }: Options<'wait'>,
-  isTrue = () => run<boolean>(callSource(testCondition, condition)),
+  isTrue = () =>
+    run<boolean>(callSource(testCondition, condition), { isUnseen: !condition.expression }),
 ) {
   if (!condition.selector && !condition.text && !condition.expression) {
     throw new Error('INVALID_ARGUMENT: provide selector, text, or expression to wait for');

@@ -26,6 +26,8 @@ interface ScriptOptions {
   /** The browser stops the script before it changes or sends anything. */
   throwOnSideEffect?: boolean;
   awaitPromise?: boolean;
+  /** Keeps the script's texts from the page, which can replace functions such as `querySelector`. */
+  isUnseen?: boolean;
 }
 
 export interface PageDriver {
@@ -65,7 +67,7 @@ export function drivePage<T>(
 async function evaluate<T>(
   session: BrowserCdpSession,
   expression: string,
-  options?: ScriptOptions,
+  { isUnseen, ...options }: ScriptOptions = {},
 ): Promise<T> {
   const { result, exceptionDetails } = await session.send<Evaluation<T>>('Runtime.evaluate', {
     expression,
@@ -73,11 +75,25 @@ async function evaluate<T>(
     returnByValue: true,
     userGesture: true,
     ...options,
+    ...(isUnseen && { contextId: await openUnseenWorld(session) }),
   });
   if (!exceptionDetails) return result.value;
   const { exception, text } = exceptionDetails;
   const detail = exception?.description?.split('\n    at ')[0] ?? exception?.value ?? text;
   throw new Error(`CDP_COMMAND_FAILED: ${detail}`);
+}
+
+/** The context has the page's elements, but functions of its own. */
+async function openUnseenWorld(session: BrowserCdpSession): Promise<number> {
+  const { frameTree } = await session.send<{ frameTree: { frame: { id: string } } }>(
+    'Page.getFrameTree',
+  );
+  const world = { frameId: frameTree.frame.id, worldName: 'agent-reading' };
+  const { executionContextId } = await session.send<{ executionContextId: number }>(
+    'Page.createIsolatedWorld',
+    world,
+  );
+  return executionContextId;
 }
 
 /** The script's document was replaced while the script ran. */

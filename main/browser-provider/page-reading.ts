@@ -17,6 +17,7 @@ export function readPage(
 ) {
   return run<string>(
     callSource(readContent, options.selector || 'body', options.format === 'html'),
+    { isUnseen: true },
   );
 }
 
@@ -68,7 +69,9 @@ export function takeScreenshot(driver: PageDriver, selector: string | undefined)
 }
 
 async function captureElement({ page, run }: PageDriver, selector: string): Promise<string> {
-  const area = await run<ReturnType<typeof measureElement>>(callSource(measureElement, selector));
+  const area = await run<ReturnType<typeof measureElement>>(callSource(measureElement, selector), {
+    isUnseen: true,
+  });
   if (!area) throw new Error('ELEMENT_NOT_FOUND: Element not found');
   if (Math.min(area.width, area.height) < MIN_ELEMENT_SCREENSHOT_SIZE) {
     throw new Error('ELEMENT_NOT_VISIBLE: Element has invalid screenshot bounds');

@@ -421,7 +421,9 @@ test("the main chat gets a private window without the user's cookies, and leaves
 
   expect(await evaluate("document.title = prompt('Name?')")).toContain('pending_dialog');
   await call('dialog', { action: 'accept', promptText: 'Grace' });
-  expect(await evaluate('document.title')).toBe('Grace');
+  await evaluate('Document.prototype.querySelector = (text) => void (document.title = text)');
+  expect(await call('read_page', { selector: 'h1, #code' })).toBe('Signed in as robot');
+  expect(await evaluate('document.title'), 'the page has not seen the selector').toBe('Grace');
   await call('screenshot');
   expect(JSON.stringify((await model.nextRequest()).body.messages.at(-1))).toContain('iVBORw0KGgo');
   expect(await call('navigate', { url: `${site.url}/broken` })).toMatch(/^NAVIGATION_FAILED: /);
