@@ -242,6 +242,9 @@ test('a PIN guards every stream, and five wrong ones lock the share', async () =
   expect((await get(share)).body).not.toContain('pin 4821');
   const [ann, eve, late] = [await visit(share), await visit(share), await visit(share)];
   await ann.call('auth.pin', { pin: 'pin 4821' });
+  const onOtherKeyboard = await visit(share);
+  await onOtherKeyboard.call('auth.pin', { pin: 'pin ４８٢١' });
+  expect((await onOtherKeyboard.call('loadData')).error).toBe(null);
   const flooder = await visit(share);
   flooder.socket.send('x'.repeat(5_000));
   await flooder.closed;

@@ -85,7 +85,10 @@ export class VisitorSession {
     }
     if (!pinBudget.isSpent) {
       const entered = request.args.pin;
-      if (typeof entered === 'string' && safeEqual(entered, pin)) {
+      if (
+        typeof entered === 'string' &&
+        safeEqual(withPlainDigits(entered), withPlainDigits(pin))
+      ) {
         this.#isPinAccepted = true;
         pinBudget.reset();
         this.#reply(request, { ok: true });
@@ -206,3 +209,13 @@ function parseEnvelope(line: string): RpcRequest | undefined {
     session_id: text(value.session_id),
   };
 }
+
+/** Keyboards of other scripts type digits of their own, and the field doesn't show which: １２３, ١٢٣. */
+const withPlainDigits = (text: string) =>
+  text.normalize('NFKC').replace(/\p{Nd}/gu, (digit) => {
+    // Unicode lists the ten digits of each script in order.
+    const code = digit.codePointAt(0) as number;
+    let zero = code;
+    while (/\p{Nd}/u.test(String.fromCodePoint(zero - 1))) zero--;
+    return String((code - zero) % 10);
+  });
