@@ -278,7 +278,8 @@ test('a request that has read a page asks before it changes an app that the user
   const remove = tool('delete_file', { path: 'apps/app.notes/a.js' });
   for (const change of [empty, remove]) {
     for (answer of [false, true]) {
-      expect(await ask('Read it', page, change, write('app.notes/a.js'), empty)).toEqual([
+      const text = 'Read http://notes.test/notes';
+      expect(await ask(text, page, change, write('app.notes/a.js'), empty)).toEqual([
         'Let the agent change “Notes”?',
       ]);
     }

@@ -29,6 +29,8 @@ export class KnownText {
   readonly #own = new Words();
   /** Of earlier requests. Codes in them were meant for those alone. */
   readonly #ownBefore = new Words();
+  /** Both, without the addresses in them: what the user speaks of. */
+  readonly #spoken = new Words();
   readonly #public = new Words();
   readonly #private = new Words();
   #hasPrivate = false;
@@ -53,6 +55,7 @@ export class KnownText {
   /** Text that the user has written. */
   addOwn(text: string, { isEarlier = false } = {}): void {
     (isEarlier ? this.#ownBefore : this.#own).add(text);
+    this.#spoken.add(text.replace(addressLike, (word) => (isAddress.test(word) ? ' ' : word)));
     this.#sources += `\n${text}`;
   }
 
@@ -139,7 +142,7 @@ export class KnownText {
 
   /** Whether the user speaks of it, by one word at least. */
   mentions(text: string): boolean {
-    return wordsOf(text).some((word) => !isShort(word) && this.#isOwnWord(word));
+    return wordsOf(text).some((word) => !isShort(word) && this.#spoken.has(word));
   }
 
   /**
@@ -253,6 +256,9 @@ export class KnownText {
     return !isShort(word) && this.#public.has(word);
   }
 }
+
+const addressLike = /[\w.~:/?#@&=+%-]+/g;
+const isAddress = /:\/\/|\w\.[a-z]/i;
 
 const browserNames =
   /\b(mozilla|windows|linux|macintosh|intel|mac|applewebkit|khtml|gecko|chrome|safari|firefox|version|user-agent|accept|language|text|html|application|json|xhtml|xml)\b/gi;
