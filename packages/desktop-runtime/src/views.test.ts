@@ -557,6 +557,18 @@ test('the session decides permissions, and learns which page asks', async () => 
   expect(await desktop.clipboard.readText()).toBe('copied');
 });
 
+test('a question that nobody has clicked for shows in front of a full-screen page', async () => {
+  const { page } = await openApp('a');
+  desktop.defaultSession.handlePermissions(() => true);
+  const width = () => page.run<number>('innerWidth');
+  await page.withFocus(() => page.run('document.body.requestFullscreen()', { asUser: true }));
+  await expect.poll(width).toBeGreaterThan(BOUNDS.width);
+  const answer = desktop.dialogs.message({ message: 'Allow it?' });
+  await expect.poll(width).toBe(BOUNDS.width);
+  await frame.getByRole('button', { name: 'OK' }).click();
+  await answer;
+});
+
 test('a window that a page opens makes no request unless it is adopted', async () => {
   const requests: string[] = [];
   const server = createServer(({ method, url }, response) => {

@@ -71,6 +71,8 @@ export function createDialogPlaces(
           dialog.inert = false;
         }, 500);
         document.body.append(dialog);
+        // A full-screen page would hide it. The browser ends full screen for a page's own dialogs.
+        if (document.fullscreenElement) void document.exitFullscreen();
         // `show` would focus the dialog.
         dialog.open = true;
       },
