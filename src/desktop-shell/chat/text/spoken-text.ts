@@ -11,7 +11,7 @@ export function spokenText(content: string): string {
     ? [question.title, question.description, ...listOf(question.choices).map(({ label }) => label)]
     : [plan?.title, plan?.summary, ...listOf(plan?.steps).map(({ title }) => title)];
   if (question || plan) return lines.filter(Boolean).join('. ');
-  return parseMarkdown(content.replace(/<!--.*?-->/gs, ''), false)
+  return parseMarkdown(content.replace(/<!--.*?(?:-->|$)/gs, ''), false)
     .map((block) => plainText([block]).trim())
     .filter(Boolean)
     .join('\n');
