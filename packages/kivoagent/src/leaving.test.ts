@@ -260,10 +260,12 @@ test('a request that has read a page asks before it changes an app that the user
     },
   } as unknown as Partial<EngineOptions>);
   let answer = true;
+  let sessionId = 'a';
   const ask = async (text: string, ...next: typeof calls) => {
     calls = next;
     const titles: string[] = [];
-    for await (const event of home?.start(text, { appId: 'main-chat', op: 'chat' }) ?? []) {
+    const request = { appId: 'main-chat', op: 'chat', sessionId };
+    for await (const event of home?.start(text, request) ?? []) {
       if (event.type !== 'confirm_request') continue;
       titles.push(event.title);
       home?.engine.confirmAction(event.toolUseId, answer);
@@ -296,8 +298,12 @@ test('a request that has read a page asks before it changes an app that the user
   expect(await ask('What is new?', page, file, send('a.txt'), send('a.html'))).toEqual([
     'Let “a.html” use the internet?',
   ]);
-  expect(await ask('Make a page like this', page, send('a.html'))).toEqual([]);
+  expect(await ask('Make a page of it', send('b.html')), 'goes on').toEqual([
+    'Let “b.html” use the internet?',
+  ]);
   expect(await ask('Colour my notes like this page', page, write('app.notes/a.js'))).toEqual([]);
+  sessionId = 'b';
+  expect(await ask('Make a page like this', page, send('a.html'))).toEqual([]);
 });
 
 test('what a conversation writes after it has read a page is not trusted by the next one', async () => {

@@ -164,10 +164,10 @@ const passive = /\.(txt|md|csv|tsv|json|log|ics|vcf|srt|tex)$/i;
 
 /**
  * A web page or a script that the user gets as a file can send away what it holds, once they open it. So
- * they are asked if the request has read texts by others and something of the user's.
+ * they are asked if the conversation has read texts by others and something of the user's.
  */
 export async function askToHandOver(path: string, call: ToolCall): Promise<ToolOutput | undefined> {
-  const couldGiveAway = call.known.hasReadOthers && call.known.hasNew('files');
+  const couldGiveAway = call.known.holdsOthers && call.known.has('files');
   if (passive.test(path) || call.commands.mayRunPrograms || !couldGiveAway) return undefined;
   if (isBinary(await readFile(path))) return undefined;
   const { known, request } = call;
