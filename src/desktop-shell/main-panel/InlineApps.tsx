@@ -45,8 +45,10 @@ export function InlineApps({ view, apps }: { view: CenterView; apps: InlineAppRe
       .sort((one, other) => (appIdOf(one) < appIdOf(other) ? -1 : 1))
       .map((app) => {
         const isHidden = appIdOf(app) !== shownId;
+        // With `display: none`, a frame that is shown again while its page reloads can stay blank.
+        const hiding = 'invisible *:absolute *:size-full';
         return (
-          <div key={appIdOf(app)} className={isHidden ? 'hidden' : 'contents'}>
+          <div key={appIdOf(app)} className={`contents ${isHidden ? hiding : ''}`}>
             {apps.render(app, isHidden)}
           </div>
         );
