@@ -152,8 +152,8 @@ export interface AppViewCalls {
   'app-view:broadcast-theme': (themeData: AppThemeData) => Done;
   'app-view:send-event': (appId: string, event: string, data?: unknown) => Done;
   'app-view:broadcast-event': (event: string, data?: unknown) => Done;
-  /** Null without a view. Rejects with "eval failed: …". */
-  'app-view:eval': (appId: string, script: string) => unknown;
+  /** Null without a view. Rejects with "eval failed: …". An agent’s scripts run offline. */
+  'app-view:eval': (appId: string, script: string, options?: { isOffline?: boolean }) => unknown;
   /** Null without a view. Rejects with "screenshot failed: …". */
   'app-view:screenshot': (
     appId: string,

@@ -9,6 +9,7 @@ import { HELD_BACK, POP_UP_REFUSAL } from '../../contracts/review/trial-errors.t
 import { findAnswer } from '../app-access/answers.ts';
 import { askForNetwork } from '../app-access/consent.ts';
 import { isUnattended } from '../app-access/unattended.ts';
+import { bringOnline } from '../app-content/offline-page.ts';
 import { isPreinstallProbeAppId } from '../app-home/app-paths.ts';
 import { findTrialCopy } from '../app-home/trial-copies.ts';
 import { noteDataChange } from '../app-views/framed-pages.ts';
@@ -113,6 +114,10 @@ async function serve(
   const copy = findTrialCopy(appId);
   if (!copy && isTrialCopyId(appId)) throw new BridgeError('UNKNOWN_APP', 'The test has ended');
   if (served.prepare && !copy) await served.prepare(appId);
+  if (actionsThatConnect.includes(action) && frame.isOffline) {
+    bringOnline(appId);
+    throw new BridgeError('PERMISSION_DENIED', 'This page is offline until it loads again');
+  }
   if (actionsThatConnect.includes(action) && !copy) {
     await askForNetwork(appId, textOf(recordOf(given).url));
   }

@@ -56,6 +56,14 @@ export function findRefused(report: string): string | undefined {
   return isOutside && fetchDirectives.includes(directive) ? address : undefined;
 }
 
+const narrowTo = (servers: readonly string[]) => [
+  `default-src ${ownSources} 'unsafe-inline' 'wasm-unsafe-eval'`,
+  ...fetchDirectives.map((name) => [name, ownSources, ...servers].join(' ')),
+];
+
+/** For a page that has loaded. A frame with another of the app's pages would have a policy of its own. */
+export const offlinePolicy = [...narrowTo([]), 'frame-src blob: data:'].join('; ');
+
 /** For all of an app's files: workers have policies of their own. */
 export function buildNetworkHeaders(
   appId: string,
@@ -66,11 +74,7 @@ export function buildNetworkHeaders(
     ...(isOff ? [] : outside),
     ...(has(['local_network', 'lan_network']) ? thisComputer : []),
   ];
-  const narrowed = [
-    `default-src ${ownSources} 'unsafe-inline' 'wasm-unsafe-eval'`,
-    ...fetchDirectives.map((name) => [name, ownSources, ...servers].join(' ')),
-    ...(isHeld ? [`report-uri /${appId}/${REFUSALS}`] : []),
-  ];
+  const narrowed = [...narrowTo(servers), ...(isHeld ? [`report-uri /${appId}/${REFUSALS}`] : [])];
   // WebRTC can send to any address.
   const mayUseWebRtc = !isOff && !isLocalOff && has(networkCapabilities);
   return {

@@ -1,3 +1,4 @@
+import type { RunOptions } from '@kivostrell/desktop-runtime/interface';
 import { withTimeout } from '@kivostrell/desktop-runtime/timeout';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
 import { acquireDebugger } from '../page-debugger/attachment.ts';
@@ -10,8 +11,9 @@ export function evaluate<T>(
   { page }: AppViewEntry,
   script: string,
   timeoutMs = DEFAULT_TIMEOUT_MS,
+  options?: RunOptions,
 ): Promise<T> {
-  return withTimeout(page.run<T>(script), timeoutMs, `timeout after ${timeoutMs}ms`);
+  return withTimeout(page.run<T>(script, options), timeoutMs, `timeout after ${timeoutMs}ms`);
 }
 
 /** A debugger can only interrupt a page that it was attached to before the page hung. */

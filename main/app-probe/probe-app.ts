@@ -31,8 +31,8 @@ const actions: Record<
   query: async (entry, { selectors, includeHtml }) => ({
     results: await runQuery(entry, selectors, includeHtml === true),
   }),
-  script: async (entry, { code, timeoutMs }) => ({
-    value: await runScript(entry, code, timeoutMs),
+  script: async (entry, { code, timeoutMs, isOffline }) => ({
+    value: await runScript(entry, code, timeoutMs, isOffline === true),
   }),
   storage: runStorage,
   screenshot: async (entry) => ({ base64Png: await runScreenshot(entry) }),

@@ -8,6 +8,7 @@ import {
   type ProbeStorage,
 } from '../../contracts/probe/provider.ts';
 import { isText } from '../../contracts/records.ts';
+import { takeOffline } from '../app-content/offline-page.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
 import { getAppDatabases, getPersistentAppDbPath } from '../host-services/app-databases.ts';
 import { evaluate, interruptIfHung } from './evaluate.ts';
@@ -37,6 +38,7 @@ export async function runScript(
   entry: AppViewEntry,
   code: unknown,
   requestedMs: unknown,
+  isOffline: boolean,
 ): Promise<string> {
   if (!isText(code)) return 'ERROR: code is required';
   if (forbiddenInScript.test(code)) return 'ERROR: forbidden pattern in script';
@@ -48,7 +50,8 @@ export async function runScript(
       ? Math.max(1, Math.min(requestedMs, SCRIPT_TIMEOUT_MAX_MS))
       : SCRIPT_TIMEOUT_MS;
   try {
-    const value = await evaluate(entry, script, timeoutMs);
+    if (isOffline) await takeOffline(entry.appId, entry.page);
+    const value = await evaluate(entry, script, timeoutMs, { isConfined: isOffline });
     return (typeof value === 'string' ? value : (JSON.stringify(value) ?? '')).slice(
       0,
       SCRIPT_RESULT_MAX_BYTES,

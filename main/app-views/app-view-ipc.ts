@@ -114,9 +114,9 @@ function registerProbes(): void {
       .waitForVisiblePaint(appId, timeoutMs)
       .catch((error) => failure(messageOf(error) || 'wait_failed'));
   });
-  handleOrReject('app-view:eval', (appId, script) => {
+  handleOrReject('app-view:eval', (appId, script, options) => {
     const entry = getAppViewManager()?.getViewEntry(appId);
-    return entry ? evaluateInView(entry, script) : null;
+    return entry ? evaluateInView(entry, script, options) : null;
   });
   handleOrReject('app-view:screenshot', (appId, options) => {
     const manager = getAppViewManager();

@@ -1,6 +1,6 @@
 // A page can die at any moment. Its guard drops messages and scripts for a dead page instead of
 // throwing, and removes its listeners when the page goes.
-import type { Page, PageEvents, Remove } from '@kivostrell/desktop-runtime/interface';
+import type { Page, PageEvents, Remove, RunOptions } from '@kivostrell/desktop-runtime/interface';
 
 interface GuardOptions {
   /** Names the page in warnings. */
@@ -42,7 +42,7 @@ export class GuardedPage {
     return false;
   }
 
-  async run<T = unknown>(script: string, options?: { asUser?: boolean }): Promise<T | undefined> {
+  async run<T = unknown>(script: string, options?: RunOptions): Promise<T | undefined> {
     if (!this.#page.isDestroyed) return this.#page.run<T>(script, options);
     this.#warn('script on destroyed wc dropped');
     this.#options.onDropEval?.();

@@ -8,6 +8,8 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { readRelease } from '../../contracts/package/release.ts';
 import { isOneOf, isRecord } from '../../contracts/records.ts';
 import { validateSql } from '../../contracts/requests/sql.ts';
+import { markUnattended } from '../app-access/unattended.ts';
+import { takeOffline } from '../app-content/offline-page.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { nameOfApp } from '../app-home/app-name.ts';
 import { getAppContainerDir, listAppIds, resolveAppDir } from '../app-home/app-paths.ts';
@@ -51,8 +53,8 @@ export function createAppDataProvider() {
       const entries = await listAppEntries(appId, { keyPrefix: keyPrefix ?? '', ...limits });
       return { entries, count: entries.length };
     },
-    readAppState: (appId, expression) =>
-      evaluateInApp(appId, expression).then(
+    readAppState: (appId, expression, { isOffline = false } = {}) =>
+      evaluateInApp(appId, expression, isOffline).then(
         (value) => ({ value, success: true }),
         (error) => ({ value: '', success: false, error: messageOf(error) }),
       ),
@@ -70,11 +72,16 @@ export function createAppDataProvider() {
   } satisfies AppDataProvider;
 }
 
-async function evaluateInApp(appId: string, expression: string): Promise<string> {
+async function evaluateInApp(
+  appId: string,
+  expression: string,
+  isOffline: boolean,
+): Promise<string> {
   if (!appId || typeof expression !== 'string') throw new Error('appId and expression required');
   if (FORBIDDEN_JS.test(expression)) throw new Error('Forbidden pattern in expression');
   const page = engineBridgePorts.findAppPage(appId);
   if (!page) throw new Error(`App "${appId}" is not running`);
+  const endUnattended = isOffline ? markUnattended(appId) : undefined;
   const script = `(function () {
     try { return (${expression.replace(/(?<![\s;])[\s;]+$/, '')}
     ); } catch (error) { return 'ERROR: ' + (error?.message || error); }
@@ -82,9 +89,14 @@ async function evaluateInApp(appId: string, expression: string): Promise<string>
   const timeout = sleep(SCRIPT_TIMEOUT_MS, undefined, { ref: false }).then(() => {
     throw new Error(`Timeout after ${SCRIPT_TIMEOUT_MS}ms`);
   });
-  const result = await Promise.race([page.run(script), timeout]);
-  const text = typeof result === 'string' ? result : (JSON.stringify(result) ?? '');
-  return text.slice(0, SCRIPT_RESULT_MAX_CHARS);
+  try {
+    if (isOffline) await takeOffline(appId, page);
+    const result = await Promise.race([page.run(script, { isConfined: isOffline }), timeout]);
+    const text = typeof result === 'string' ? result : (JSON.stringify(result) ?? '');
+    return text.slice(0, SCRIPT_RESULT_MAX_CHARS);
+  } finally {
+    endUnattended?.();
+  }
 }
 
 async function describeApp(appId: string) {

@@ -10,7 +10,7 @@ export const engineBridgePorts = definePorts<{
   /** Scheduled work has produced a result that an open app can receive right away. */
   onPushWaiting(appId: string): void;
   /** The page of the app's live view. */
-  findAppPage(appId: string): Pick<Page, 'run'> | undefined;
+  findAppPage(appId: string): Pick<Page, 'run' | 'confine'> | undefined;
 }>({
   findAppPage: () => undefined,
   providers: [],

@@ -19,6 +19,7 @@ export function callerOf(frame: Frame): Caller {
     kind: isShell ? 'shell' : appId ? 'app' : 'other',
     appId,
     frameId: frame.id,
+    isOffline: frame.isConfined,
     send: (channel, payload) => frame.send(channel, payload),
     isAlive: () => frame.isAlive(),
     onGone: (listener) => frame.onGone(listener),

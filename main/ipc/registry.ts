@@ -13,6 +13,8 @@ export interface Caller {
   /** The app that owns the frame's view; never taken from the message itself. */
   appId?: string;
   frameId: string;
+  /** Its page is offline: see `main/app-content/offline-page.ts`. */
+  isOffline?: boolean;
   /** Sends to this frame only; false when it is gone. */
   send(channel: string, payload: unknown): boolean;
   isAlive(): boolean;

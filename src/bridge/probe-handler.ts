@@ -127,7 +127,9 @@ async function handleProbeLaunch(appId: string) {
 
 async function handleProbeScript(appId: string, { script }: ProbePayload) {
   try {
-    return { timedOut: false, result: await desktopAPI()?.appViewEval?.(appId, String(script)) };
+    const options = { isOffline: true };
+    const result = await desktopAPI()?.appViewEval?.(appId, String(script), options);
+    return { timedOut: false, result };
   } catch (error) {
     if (messageOf(error).includes('app-view eval')) return { timedOut: true };
     throw error;

@@ -7,6 +7,7 @@ import type {
   LaunchProbeResult,
 } from '../../../contracts/ipc/app-view.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
+import { takeOffline } from '../../app-content/offline-page.ts';
 import { appendSandboxRuntimeTrace } from '../../logs/sandbox-trace.ts';
 import { readKeptState } from '../loading/kept-state.ts';
 import type { KivoAppViewManager } from '../manager.ts';
@@ -20,9 +21,15 @@ const LAUNCH_SETTLE_MS = 500;
 const MAX_MESSAGE_LENGTH = 500;
 const notLaunched = { launched: false, domReady: false, bridgeConnected: false };
 
-export async function evaluateInView({ wcSafe }: AppViewEntry, script: string): Promise<unknown> {
+export async function evaluateInView(
+  { appId, page, wcSafe }: AppViewEntry,
+  script: string,
+  { isOffline = false } = {},
+): Promise<unknown> {
   try {
-    return await withTimeout(wcSafe.run(script), PROBE_TIMEOUT_MS, 'app-view eval');
+    if (isOffline) await takeOffline(appId, page);
+    const value = wcSafe.run(script, { isConfined: isOffline });
+    return await withTimeout(value, PROBE_TIMEOUT_MS, 'app-view eval');
   } catch (error) {
     throw new Error(`eval failed: ${messageOf(error)}`);
   }

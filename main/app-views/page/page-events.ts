@@ -5,6 +5,7 @@ import { askForNetwork } from '../../app-access/consent.ts';
 import { isUnattended } from '../../app-access/unattended.ts';
 import { isAddressOfApp } from '../../app-content/address.ts';
 import { networkRightsOf } from '../../app-content/network-policy.ts';
+import { bringOnline } from '../../app-content/offline-page.ts';
 import { resolveServedFolder } from '../../app-content/served-folder.ts';
 import { getDesktop } from '../../core/desktop.ts';
 import { showEditMenu } from '../../core/edit-menu.ts';
@@ -28,16 +29,20 @@ const linkTimes = new Map<string, number[]>();
 
 /** The page stays among its app's files; links to the web and to other programs open outside. */
 export function guardNavigation({ appId, page }: AppViewEntry): void {
+  const follow = (url: string, reason: string) => {
+    if (page.isConfined && /^http/i.test(url)) bringOnline(appId);
+    else openOutside(appId, url, reason);
+  };
   page.decideNavigation((url) => {
     if (isAddressOfApp(appId, url)) return true;
     console.warn(
       `[WCV:${appId}] blocked main-frame navigation to ${hideTypedPasswords(appId, url)}`,
     );
-    openOutside(appId, url, 'navigation');
+    follow(url, 'navigation');
     return false;
   });
-  page.handlePopup(({ url }) => openOutside(appId, url, 'new window'));
-  page.on('program-link', ({ url }) => openOutside(appId, url, 'link'));
+  page.handlePopup(({ url }) => follow(url, 'new window'));
+  page.on('program-link', ({ url }) => follow(url, 'link'));
 }
 
 /** For pages that show no menu of their own. */

@@ -469,6 +469,13 @@ export interface DialogAnswer {
   promptText?: string | undefined;
 }
 
+export interface RunOptions {
+  /** As if the user had just clicked. */
+  asUser?: boolean;
+  /** Fails in a document that `Page.confine` has not confined. */
+  isConfined?: boolean;
+}
+
 export interface Page extends Listens<PageEvents> {
   /** Positive, and never used again. */
   readonly id: number;
@@ -509,7 +516,7 @@ export interface Page extends Listens<PageEvents> {
   goForward(): void;
 
   /** Runs a script in the page's own world and waits for its value, also for a promised one. */
-  run<T = unknown>(script: string, options?: { asUser?: boolean }): Promise<T>;
+  run<T = unknown>(script: string, options?: RunOptions): Promise<T>;
   insertCss(css: string): Promise<void>;
   insertText(text: string): Promise<void>;
   /** Trusted input, as from the user. See `withFocus`. */
@@ -590,6 +597,12 @@ export interface Page extends Listens<PageEvents> {
    * their requests take a detour, so end it by passing none.
    */
   decideSubmissions(decide: NavigationDecision | undefined): void;
+  /**
+   * Lets the document that is open now, and all that it adds, connect only to what the content policy
+   * names. `onRefused` is called once, when it has tried something else. Loading the page ends this.
+   */
+  confine(policy: string, onRefused: () => void): Promise<void>;
+  readonly isConfined: boolean;
   /** Receives the page's requests to open windows, which are never opened automatically. */
   handlePopup(handler: (popup: PopupRequest) => void): void;
   /** Ends the page's process: for tests and for pages that hang. */
@@ -619,6 +632,8 @@ export interface Frame {
   readonly page: Page;
   readonly isTop: boolean;
   readonly url: string;
+  /** See `Page.confine`. What a document sends as it is unloaded still counts as its own. */
+  readonly isConfined: boolean;
   isAlive(): boolean;
   send(channel: string, payload: unknown): boolean;
   /**

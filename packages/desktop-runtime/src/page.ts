@@ -32,6 +32,7 @@ import { type FrameNotice, type FrameOwner, PageFrame } from './messages/frames.
 import { BINDING, installScripts } from './messages/install-scripts.ts';
 import { pageScripts } from './messages/page-script.ts';
 import { TopFrame } from './messages/top-frame.ts';
+import { confineDocument, onlyConfined } from './page-confinement.ts';
 import { DebuggerAttachment } from './page-debugger.ts';
 import { PageDialogs } from './page-dialogs.ts';
 import { serveFileInputs } from './page-file-inputs.ts';
@@ -403,10 +404,10 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       .catch(() => {});
   }
 
-  async run<T>(script: string, { asUser = false } = {}): Promise<T> {
+  async run<T>(script: string, { asUser = false, isConfined = false } = {}): Promise<T> {
     if (this.#loads.isCrashed) throw new Error('PAGE_CRASHED: the page must be loaded anew');
     const { result, exceptionDetails } = await this.#send('Runtime.evaluate', {
-      expression: script,
+      expression: isConfined ? onlyConfined + script : script,
       awaitPromise: true,
       returnByValue: true,
       userGesture: asUser,
@@ -416,6 +417,17 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       throw new Error(exception?.description?.split('\n    at ')[0] ?? exception?.value ?? text);
     }
     return result.value;
+  }
+
+  get isConfined(): boolean {
+    return [...this.#frames].some(({ isTop, isConfined }) => isTop && isConfined);
+  }
+
+  async confine(policy: string, onRefused: () => void): Promise<void> {
+    this.#assertAlive();
+    const frames = [...this.#frames];
+    await confineDocument(await this.#protocol.promise, policy, onRefused);
+    for (const frame of frames) frame.isConfined = true;
   }
 
   async insertCss(css: string): Promise<void> {

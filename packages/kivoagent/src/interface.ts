@@ -239,6 +239,11 @@ export interface TerminalProvider extends HostProvider {
 }
 
 /** The model only gets tools for the operations that are implemented. */
+export interface ScriptOptions {
+  /** Others may have told the agent to run the script, so it must not send away what the app holds. */
+  isOffline?: boolean;
+}
+
 export interface AppDataProvider extends HostProvider {
   queryAppDb?(
     appId: string,
@@ -252,6 +257,7 @@ export interface AppDataProvider extends HostProvider {
   readAppState?(
     appId: string,
     expression: string,
+    options?: ScriptOptions,
   ): Promise<{ value: string; success: boolean; error?: string }>;
   listApps(): Promise<{
     apps: {
@@ -282,7 +288,7 @@ export interface AppProbeProvider extends HostProvider {
   /** `run` is the same object in all calls of one run. */
   probeApp(
     appId: string,
-    request: { action: string } & Record<string, unknown>,
+    request: { action: string } & ScriptOptions & Record<string, unknown>,
     run: object,
   ): Promise<unknown>;
   /** Called for every run, whether it has probed or not. */

@@ -68,6 +68,7 @@ export class PageFrame implements Frame {
   readonly isTop: boolean;
   /** Has a bridge script that listens for messages. */
   readonly isBridged: boolean;
+  isConfined = false;
   #write: (text: string) => void;
   #receiver: MessageReceiver;
   #goneListeners = new Set<() => void>();

@@ -49,8 +49,10 @@ export const appDataTools = {
     phase: 'probing',
     input: z.object({ app_id: appId, expression: z.string().min(1) }),
     changedApp: ({ app_id }) => app_id,
-    run: async ({ app_id, expression }, { host }) =>
-      json(await host.appDataProvider?.readAppState?.(app_id, expression)),
+    run: async ({ app_id, expression }, { host, known }) => {
+      const options = { isOffline: known.holdsOthers };
+      return json(await host.appDataProvider?.readAppState?.(app_id, expression, options));
+    },
   }),
 } as const satisfies Partial<Record<keyof AppDataProvider, EngineTool>>;
 
@@ -132,8 +134,9 @@ export const probeTools = [
     // The others work on a copy, or only read.
     changedApp: ({ app_id, action, request }) =>
       action === 'script' || request.isolationMode === 'persistent' ? app_id : undefined,
-    async run({ app_id, action, request }, { host, request: run }) {
-      const result = await host.appProbeProvider?.probeApp(app_id, { ...request, action }, run);
+    async run({ app_id, action, request }, { host, known, request: run }) {
+      const given = { ...request, action, isOffline: known.holdsOthers };
+      const result = await host.appProbeProvider?.probeApp(app_id, given, run);
       const { base64Png, ...rest } = (result ?? {}) as { base64Png?: string };
       return base64Png
         ? { content: json(rest), images: [{ mediaType: 'image/png', data: base64Png }] }
