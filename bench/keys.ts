@@ -12,7 +12,7 @@ import { openDisplay } from '../testing/real-desktop.ts';
 import { installApp } from '../testing/tool-servers.ts';
 import type { BenchmarkResult } from './compare.ts';
 import { diary, events, installRelease, type World } from './keys/events.ts';
-import { fields } from './keys/fields.ts';
+import { continueText, fields, readText } from './keys/fields.ts';
 import { startRestlessModel } from './restless-user/model.ts';
 import { eventually, RestlessUser } from './restless-user/user.ts';
 
@@ -80,7 +80,7 @@ async function typeBeside(world: World, eventName: string, fieldName: string) {
   }
   if ((await event.begin?.(world)) === false) return undefined;
   const field = await openField(user);
-  await user.write(field, '');
+  const before = await continueText(user, field);
   const words: string[] = [];
   const typeWords = async (count: number) => {
     for (let index = 0; index < count; index++) {
@@ -98,13 +98,15 @@ async function typeBeside(world: World, eventName: string, fieldName: string) {
   await running;
   // What follows from it may come a little later.
   await typeWords(4);
-  await event.pause?.(world, field);
+  if ((await event.pause?.(world, field)) === 'elsewhere') {
+    await continueText(user, await openField(user));
+  }
   await typeWords(2);
 
   const sent = words.join('');
-  const read = async () => (await openField(user)).inputValue({ timeout: 1000 });
-  const text = `${await eventually(read, (value) => value === sent, 5000)}`;
-  if (text === sent) return { sent: sent.length, arrived: sent.length };
+  const read = async () => readText(await openField(user));
+  const text = `${await eventually(read, (value) => value === before + sent, 5000)}`;
+  if (text === before + sent) return { sent: sent.length, arrived: sent.length };
   const texts = JSON.stringify(await user.readFields());
   console.log(`  "${text}" instead of "${sent}"; all fields: ${texts}`);
   const arrived = words.filter((word) => text.includes(word)).join('');

@@ -10,9 +10,10 @@ import { dataOf, runKivoapp } from '../../testing/kivoapp.ts';
 import type { TestMarketplace } from '../../testing/marketplace-service.ts';
 import { sampleFiles, zipOf } from '../../testing/sample-package.ts';
 import { installApp } from '../../testing/tool-servers.ts';
-import { FIELDS, samplePage } from '../restless-user/sample-page.ts';
+import { FIELDS } from '../restless-user/sample-page.ts';
 import { CAPABILITIES, eventually, has, type RestlessUser } from '../restless-user/user.ts';
 import { APP_ID, openAddressBar, openApp, openBuilder } from './fields.ts';
+import { writingPage } from './writing-page.ts';
 
 export interface World {
   user: RestlessUser;
@@ -28,17 +29,23 @@ interface Event {
   begin?(world: World): Promise<unknown>;
   /** Happens while the user types, and settles once it is over. */
   run?(world: World): Promise<unknown>;
-  /** What the user does in a pause. The keyboard has to be in the field again afterwards. */
+  /**
+   * What the user does in a pause. The keyboard has to be in the field again afterwards, unless the result
+   * is "elsewhere".
+   */
   pause?(world: World, field: Locator): Promise<unknown>;
 }
 
 const OTHER_APP_ID = 'app.local.bravo';
 
-/** An app whose tool writes, so that the user is asked. */
+const DIARY_ID = 'app.local.diary';
+
+/** An app that asks the user for this and that, also before its writing tool is used. */
 export const diary = {
   manifest: {
-    id: 'app.local.diary',
+    id: DIARY_ID,
     name: 'diary',
+    capabilities: ['ui', 'filesystem', 'local_network', 'kivoagent_invoke', 'agent_push'],
     exports: [{ name: 'add', kind: 'write', mcp_instruction: 'Adds.' }],
   },
   files: {
@@ -46,6 +53,63 @@ export const diary = {
     'handlers.json': '{"format_version":2,"tools":[{"tool_name":"add","description":"Adds"}]}',
   },
 };
+
+/** In the background, this app calls something that needs an answer of the user. */
+const askedByDiary = (call: string): Event => ({
+  async begin({ user: { desktop } }) {
+    // It may have been refused too often.
+    await desktop.call('appViewDestroy', DIARY_ID);
+    await desktop.call('appViewLoad', DIARY_ID, '');
+  },
+  async run({ user }) {
+    const page = await eventually(async () => user.desktop.appFrame(DIARY_ID), Boolean);
+    await page?.evaluate(
+      `answer = 'none'; void kivostrell.${call}.then((value) => { answer = value })`,
+    );
+    await sleep(4000);
+  },
+  async pause({ user }) {
+    const answer = await user.desktop.appFrame(DIARY_ID)?.evaluate('answer');
+    if (answer !== 'none') throw new Error(`it was answered: ${JSON.stringify(answer)}`);
+    const { frame, shell } = user.desktop;
+    const questions = [frame, shell].map((page) =>
+      page.getByRole('dialog').or(page.getByRole('alertdialog')).first(),
+    );
+    const isOpen = await eventually(
+      async () => (await Promise.all(questions.map((one) => one.isVisible()))).indexOf(true),
+      (index) => index >= 0,
+    );
+    await decline(user, questions[isOpen] as Locator);
+  },
+});
+
+/** The main chat's agent is asked for something that needs an answer of the user. */
+const askedByAgent = (fate: string, findQuestion: (user: RestlessUser) => Locator): Event => ({
+  async begin(world) {
+    const { user } = world;
+    world.question = Promise.withResolvers();
+    await user.enterChat();
+    await user.write(user.composer(), `${user.word('m')} ${fate}`);
+    await user.desktop.press('Return');
+  },
+  async run({ question }) {
+    question?.resolve();
+    await sleep(4000);
+  },
+  async pause({ user }) {
+    const question = findQuestion(user);
+    const isElsewhere = !(await has(question));
+    if (isElsewhere) await user.enterChat();
+    await question.waitFor();
+    const submit = question.getByRole('button', { name: 'Submit' });
+    if (await submit.isVisible()) {
+      // Escape doesn't close a card.
+      await user.desktop.click(question.getByText('Deny', { exact: true }));
+      await user.answer(submit);
+    } else await user.dismiss(question);
+    return isElsewhere && 'elsewhere';
+  },
+});
 
 export const events: Record<string, Event> = {
   'edited and tested': {
@@ -76,7 +140,7 @@ export const events: Record<string, Event> = {
       const kivoapp = async (...args: string[]) =>
         dataOf(await runKivoapp(home, [...args, '--dir', dir, '--json']));
       await kivoapp('edit', 'prepare', '--app-id', APP_ID);
-      writeFileSync(join(dir, 'index.html'), samplePage(user.word('delivery')));
+      writeFileSync(join(dir, 'index.html'), writingPage(user.word('delivery')));
       await kivoapp('deliver');
     },
   },
@@ -190,21 +254,65 @@ export const events: Record<string, Event> = {
     },
     pause: ({ user }) => decline(user, user.desktop.frame.getByRole('alertdialog')),
   },
-  'a question of the agent': {
+  'a question of the agent': askedByAgent('asks', ({ desktop }) =>
+    desktop.shell.getByRole('dialog').or(desktop.shell.locator('[data-decision]')),
+  ),
+  'a command of the agent': askedByAgent('removes', ({ desktop }) =>
+    desktop.shell.locator('[data-decision]'),
+  ),
+  "the Browser's agent uploads": {
     async begin(world) {
       const { user } = world;
+      await user.write(await openAddressBar(user), `${user.site.url}/form`);
+      await user.desktop.press('Return');
+      await eventually(async () => user.findForm(), Boolean);
       world.question = Promise.withResolvers();
-      await user.enterChat();
-      await user.write(user.composer(), `${user.word('m')} asks`);
+      const panel = user.desktop.shell.frameLocator('[data-a2a-app-agent-web-surface]');
+      await user.write(panel.getByRole('textbox'), `${user.word('m')} uploads`);
       await user.desktop.press('Return');
     },
     async run({ question }) {
       question?.resolve();
       await sleep(4000);
     },
-    pause: ({ user }) => decline(user, user.desktop.shell.getByRole('dialog')),
+    async pause({ user }) {
+      await decline(user, user.desktop.frame.getByRole('dialog'));
+      const files = await user.findForm()?.evaluate('attachment.files.length');
+      if (files !== 0) throw new Error(`${files} files were chosen`);
+    },
+  },
+  'an app asks for the network': askedByDiary(
+    "invoke('net.tcp.connect', { host: '127.0.0.1', port: 9 })",
+  ),
+  'an app asks for a folder': askedByDiary('fs.pick({ directory: true })'),
+  'an app asks for a tool in its schedule': askedByDiary("agent.preauthorize('add')"),
+  'a scheduled task': {
+    async run({ user }) {
+      await user.desktop.call('appPermissionsSet', DIARY_ID, 'agent_push', true);
+      await user.desktop.call('appViewLoad', DIARY_ID, '');
+      const page = await eventually(async () => user.desktop.appFrame(DIARY_ID), Boolean);
+      const fireAt = new Date(Date.now() + 4000).toISOString();
+      const task = { prompt: `${user.word('m')} quick`, responseMode: 'kivoapp_push', fireAt };
+      const reply = await page?.evaluate(`kivostrell.agent.schedule(${JSON.stringify(task)})`);
+      if (!(reply as { ok?: boolean })?.ok) throw new Error(JSON.stringify(reply));
+      await sleep(7000);
+    },
+  },
+  /** The main chat's agent hears of its errors. */
+  'an app fails and is repaired': {
+    async run({ user }) {
+      const page = await openedPage(user);
+      const throwing = "setTimeout(() => { throw new Error('broken ' + Math.random()) })";
+      for (let index = 0; index < 4; index++) await page?.evaluate(`void ${throwing}`);
+      const countRepairs = async () => user.desktop.appFrame(APP_ID)?.getByText('Repaired').count();
+      const count = await eventually(countRepairs, (value) => Number(value) > 0, 60_000);
+      if (!(Number(count) > 0)) throw new Error('it was not repaired');
+    },
   },
 };
+
+const openedPage = (user: RestlessUser) =>
+  eventually(async () => user.desktop.appFrame(APP_ID), Boolean);
 
 async function decline(user: RestlessUser, question: Locator): Promise<void> {
   await question.waitFor();
@@ -240,9 +348,9 @@ const waitForBuilder = (user: RestlessUser, appId: string) =>
 const meta = { dna_id: randomUUID(), variant_id: randomUUID() };
 const versionOf = (version: string) => ({
   manifest: { id: APP_ID, name: 'delta', version, capabilities: CAPABILITIES, meta },
-  files: { 'index.html': samplePage(`delta ${version}`) },
+  files: { 'index.html': writingPage(`delta ${version}`) },
 });
 
 /** The marketplace takes no lower one, also for the next layout. */
 let lastVersion = 0;
-const nextVersion = () => versionOf(`1.0.${++lastVersion}`);
+export const nextVersion = () => versionOf(`1.0.${++lastVersion}`);

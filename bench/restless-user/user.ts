@@ -146,7 +146,8 @@ export class RestlessUser {
   async dismiss(dialog: Locator): Promise<void> {
     const hasKeyboard = () =>
       dialog.evaluate((element) => document.hasFocus() && element.matches(':focus-within'));
-    while (await has(dialog)) {
+    for (let tries = 0; await has(dialog); tries++) {
+      if (tries > 5) throw new Error(`Escape does not close ${await dialog.innerText()}`);
       if (!(await hasKeyboard())) await this.desktop.press('F6');
       await becomesTrue(hasKeyboard, 3000);
       await this.desktop.press('Escape');
@@ -220,8 +221,8 @@ export class RestlessUser {
     return field;
   }
 
-  /** Replaces a field's text. Every key has to arrive there. */
-  async write(field: Locator, text: string, delayMs?: number): Promise<void> {
+  /** Clicks into a field. */
+  async enterField(field: Locator): Promise<void> {
     await this.desktop.click(field);
     // On a busy machine the cursor comes late. While the builder's chat loads, another field has it.
     const standIn = this.desktop.shell.locator('textarea[data-chat-of]:focus');
@@ -230,6 +231,11 @@ export class RestlessUser {
     const isReady = async () => (await field.evaluate(hasCursor)) || (await standIn.count()) > 0;
     if (!(await becomesTrue(isReady)))
       throw new Error(`no cursor there, but in ${JSON.stringify(await this.readFocused())}`);
+  }
+
+  /** Replaces a field's text. Every key has to arrive there. */
+  async write(field: Locator, text: string, delayMs?: number): Promise<void> {
+    await this.enterField(field);
     await this.desktop.press('ctrl+a', 'BackSpace');
     await this.desktop.type(text, delayMs);
     const value = await eventually(
