@@ -320,7 +320,8 @@ export function followUserState(): UserState {
       if (ownField && own?.caret) setCaret(ownField, own.caret);
       if (ownField) noteChange(ownField);
       else keepCaret();
-      if (text + earlyText) document.execCommand('insertText', false, text + earlyText);
+      // Elsewhere, as on a canvas, the selection can still be in a field that the page has focused.
+      if (own && text + earlyText) document.execCommand('insertText', false, text + earlyText);
       if (userField) userField.focus();
       // The page may focus another field once it has its data.
       addEventListener('focusin', keepCaret, { once: true });

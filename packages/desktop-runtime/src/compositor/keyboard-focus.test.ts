@@ -18,6 +18,7 @@ const FIELD = `<!doctype html><body style="margin: 0">
   <canvas id="board" tabindex="0" onkeydown="title += event.key"></canvas>
   <script>
     field.value = history.state ?? '';
+    if (sessionStorage.focusesField) field.focus();
     reloadItself = () => { history.replaceState(field.value, ''); location.reload(); };
   </script>`;
 
@@ -115,8 +116,10 @@ test('what comes and goes beside the user leaves the keyboard where the user typ
     void page.load(page.url);
   };
   const replaceWithoutField = async () => {
-    await view.page.run('board.focus()');
+    await view.page.run('sessionStorage.focusesField = true; board.focus()');
     await replacePage();
+    await typeFast('0123456789');
+    return '0123456789';
   };
   const replaceBehindBox = async () => {
     void desktop.dialogs.message({ message: 'Done' }, window);
