@@ -1,7 +1,7 @@
 // The user's decisions to grant or deny each capability of each app, kept apart from the manifests.
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
-import { renameWithRetrySync } from '@kivostrell/node-kit/atomic-write';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import type {
   AppPermissionEntry,
   DeclaredAppPermission,
@@ -191,10 +191,7 @@ export class AppPermissionService {
       [...apps].map(([appId, records]) => [appId, Object.fromEntries(records)]),
     );
     const content = { version: 1, asksForRights: true, apps: records };
-    const temporary = `${this.#file}.${process.pid}.${Date.now()}.tmp`;
-    mkdirSync(dirname(this.#file), { recursive: true });
-    writeFileSync(temporary, JSON.stringify(content, null, 2), { flush: true });
-    renameWithRetrySync(temporary, this.#file);
+    replaceFileSync(this.#file, JSON.stringify(content, null, 2), { flush: true });
     this.#store = { apps, asksForRights: true };
   }
 }

@@ -693,18 +693,23 @@ test('a view keeps its state in another window, and outlives that window once re
   expect(await page.run('atStart[0]')).toBe('newer');
 });
 
-test('text comes back into its field in another version of the page, also without an id', async () => {
-  let html = `<input><input placeholder="Title"><input value="Untitled"><textarea>Dear</textarea>
-    <p contenteditable>Hello</p><input name="fax"><input aria-label="City">`;
-  const session = desktop.session('versions');
+/** Each load of the page gets what `html` returns then. */
+async function openHtml(id: string, html: () => string) {
+  const session = desktop.session(id);
   const headers = { 'content-type': 'text/html' };
-  session.handleScheme('kivostrell', () => new Response(html, { headers }));
+  session.handleScheme('kivostrell', () => new Response(html(), { headers }));
   const view = desktop.createView({ session });
   views.push(view);
   window.addView(view);
   view.setBounds(BOUNDS);
-  const { page } = view;
-  await page.load('kivostrell://apps/a/');
+  await view.page.load(`kivostrell://apps/${id}/`);
+  return view.page;
+}
+
+test('text comes back into its field in another version of the page, also without an id', async () => {
+  let html = `<input><input placeholder="Title"><input value="Untitled"><textarea>Dear</textarea>
+    <p contenteditable>Hello</p><input name="fax"><input aria-label="City">`;
+  const page = await openHtml('a', () => html);
   const fields = "[...document.querySelectorAll('input, textarea, [contenteditable]')]";
   const read = () => page.run<string[]>(`${fields}.map((one) => one.value ?? one.innerText)`);
   for (let index = 0; index < 7; index++) {
@@ -730,8 +735,6 @@ test('text comes back into its field in another version of the page, also withou
 });
 
 test('a page that opens with another entry gets no text of the one that was open', async () => {
-  const session = desktop.session('entries');
-  const headers = { 'content-type': 'text/html' };
   // It saves as one types, as long as nothing tells it apart from its own first entry.
   const html = `<input id="title"><textarea id="text"></textarea><script>
     stored = { today: ['Walk', 'Long'], sunday: ['Soup', ''] }; day = 'today';
@@ -739,13 +742,7 @@ test('a page that opens with another entry gets no text of the one that was open
     oninput = () => { stored[day] = [title.value, text.value] };
     setTimeout(open, 100, day);
   </script>`;
-  session.handleScheme('kivostrell', () => new Response(html, { headers }));
-  const view = desktop.createView({ session });
-  views.push(view);
-  window.addView(view);
-  view.setBounds(BOUNDS);
-  const { page } = view;
-  await page.load('kivostrell://apps/diary/');
+  const page = await openHtml('diary', () => html);
   await expect.poll(() => page.run('title.value')).toBe('Walk');
   await page.run('title.select()');
   await page.withFocus(() => page.insertText('Walk'));
