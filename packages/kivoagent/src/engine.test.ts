@@ -198,6 +198,19 @@ test('answers that keep hitting the output limit end the run as unfinished, unle
   }
 });
 
+test('a model that repeats one failing call ends, and one that tries others goes on', async () => {
+  const read = (path: string): ModelTurn => ({ tools: [{ name: 'read_file', input: { path } }] });
+  const files = Array.from({ length: 12 }, (_, number) => read(`${number}.txt`));
+  const { say, server } = await open([
+    ...[...files, { text: 'They are gone.' }],
+    ...Array.from({ length: 20 }, () => read('a.txt')),
+  ]);
+  expect(answerOf(await say('Read them'))).toBe('They are gone.');
+  const asked = server.requests.length;
+  expect(endOf(await say('Read a.txt'))).toMatchObject({ reason: 'error' });
+  expect(server.requests).toHaveLength(asked + 10);
+});
+
 test('check_syntax reports syntax errors and missing files', async () => {
   const page = `<!doctype html>
 <link rel="stylesheet" href="./app.css"><img src="data:,"><img src="https://a.example/b.png">

@@ -58,6 +58,7 @@ type Outcome = Pick<RunEndedEvent, 'reason' | 'waitingFor'> & { error?: ModelErr
 const heartbeatMs = 15_000;
 /** How often in a row an answer may hit the output limit without getting anywhere. */
 const maxContinuations = 3;
+const maxSameFailures = 9;
 const continueText = 'Go on exactly where you stopped.';
 const brokenOffText = `The connection broke off your answer, and no tool call in it was received. ${continueText}`;
 
@@ -136,6 +137,10 @@ export class RunLoop<Call extends BaseCall> {
         const waitingFor = await this.#useTools(step.toolCalls);
         if (run.signal.aborted) return { reason: 'aborted' };
         if (waitingFor) return { reason: 'completed', waitingFor };
+      }
+      if (this.#tools.sameFailures >= maxSameFailures) {
+        const message = `The model has tried the same thing ${maxSameFailures + 1} times in vain. Say “continue”, or what it should do instead.`;
+        return { reason: 'error', error: new ModelError('engine_error', message) };
       }
       if (cutOff > maxContinuations) {
         const message = `The answer reached the model’s limit ${cutOff} times. Say “continue” to go on.`;

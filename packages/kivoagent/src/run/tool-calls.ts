@@ -32,6 +32,9 @@ export class ToolCalls<Call extends BaseCall> {
   readonly #enter: (phase: OpPhase) => void;
   /** The permission that the user has just granted to one call. */
   #allowed: { toolCallId: string; grant: PermissionGrant } | undefined;
+  #lastFailure = '';
+  /** How often in a row the model has made the same calls and got the same errors. */
+  sameFailures = 0;
   count = 0;
 
   constructor(settings: RunSettings<Call>, enter: (phase: OpPhase) => void) {
@@ -58,7 +61,16 @@ export class ToolCalls<Call extends BaseCall> {
         round.gate = reply.gate;
       }
     }
+    this.#noteFailure(round);
     return round;
+  }
+
+  #noteFailure({ results }: ToolRound) {
+    const failure = results.every(({ isError }) => isError)
+      ? JSON.stringify(results.map(({ call, content }) => [call.toolName, call.input, content]))
+      : '';
+    this.sameFailures = failure && failure === this.#lastFailure ? this.sameFailures + 1 : 0;
+    this.#lastFailure = failure;
   }
 
   async #use({ toolCallId, toolName: name, input, badInput }: ModelToolCall) {
