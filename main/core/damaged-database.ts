@@ -3,7 +3,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { messageOf } from '../../contracts/message-of.ts';
 import { setAsideDamaged } from './state-file.ts';
 
-const SQLITE_CORRUPT = 11;
+export const SQLITE_CORRUPT = 11;
 /** Also SQLITE_ERROR (a foreign schema) and SQLITE_NOTADB, but not a busy or full disk. */
 const damageCodes = [1, SQLITE_CORRUPT, 26];
 
@@ -90,18 +90,22 @@ export function copyReadableRows(copyPath: string, to: DatabaseSync, tables: str
 /** From both ends, so that one damaged page costs no more than its own rows. */
 function copyTable(from: DatabaseSync, to: DatabaseSync, table: string): void {
   const quote = (name: unknown) => `"${`${name}`.replaceAll('"', '""')}"`;
-  const fields = from.prepare('SELECT name FROM pragma_table_info(?)').all(table);
-  const columns = ['rowid', ...fields.map(({ name }) => quote(name))].join();
+  const fields = from.prepare('SELECT name, pk FROM pragma_table_info(?) ORDER BY pk').all(table);
+  const info = from.prepare('SELECT wr AS lacksRowid FROM pragma_table_list(?)').get(table);
+  const key = info?.lacksRowid
+    ? fields.filter(({ pk }) => pk !== 0).map(({ name }) => quote(name))
+    : ['rowid'];
+  const columns = [...new Set([...key, ...fields.map(({ name }) => quote(name))])];
   for (const order of ['ASC', 'DESC']) {
     try {
       const rows = from.prepare(
-        `SELECT ${columns} FROM ${quote(table)} NOT INDEXED ORDER BY rowid ${order}`,
+        `SELECT ${columns} FROM ${quote(table)} NOT INDEXED
+        ORDER BY ${key.map((name) => `${name} ${order}`)}`,
       );
       rows.setReadBigInts(true);
       rows.setReturnArrays(true);
-      const marks = Array(fields.length + 1).fill('?');
       const insert = to.prepare(
-        `INSERT OR IGNORE INTO ${quote(table)} (${columns}) VALUES (${marks})`,
+        `INSERT OR IGNORE INTO ${quote(table)} (${columns}) VALUES (${columns.map(() => '?')})`,
       );
       for (const row of rows.iterate()) insert.run(...Object.values(row));
       return;

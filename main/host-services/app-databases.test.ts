@@ -144,6 +144,8 @@ test('a database that is damaged inside is built anew from what can be read', as
   await run('CREATE INDEX notes ON child (note)');
   await run('CREATE VIRTUAL TABLE found USING fts5(text)');
   await run("INSERT INTO found VALUES ('green tea')");
+  await run('CREATE TABLE setting (name PRIMARY KEY, value) WITHOUT ROWID');
+  await run("INSERT INTO setting VALUES ('unit', 'kg')");
   await databases.close('worn');
   const path = getPersistentAppDbPath('worn');
   const file = openSync(path, 'r+');
@@ -156,8 +158,9 @@ test('a database that is damaged inside is built anew from what can be read', as
   expect(left).toBeGreaterThan(1000);
   expect(left).toBeLessThan(2000);
   expect(await count('child')).toEqual({ rows: [{ n: 2000 }] });
-  const sql = "SELECT twice, text FROM child, found('tea') WHERE note = 'note 7'";
-  expect(await databases.query('worn', sql)).toEqual({ rows: [{ twice: 14, text: 'green tea' }] });
+  const sql = "SELECT twice, text, value FROM child, found('tea'), setting WHERE note = 'note 7'";
+  const { rows } = await databases.query('worn', sql);
+  expect(rows).toEqual([{ twice: 14, text: 'green tea', value: 'kg' }]);
   expect(listDamagedFiles()).toContainEqual(expect.objectContaining({ path }));
 });
 

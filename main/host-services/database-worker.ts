@@ -8,7 +8,12 @@ import { DB_MAX_QUERY_ROWS, DB_MAX_QUOTA_BYTES } from '../../contracts/limits.ts
 import { messageOf } from '../../contracts/message-of.ts';
 import { skipSqlBlanks } from '../../contracts/sql-text.ts';
 import { onDamagedFile } from '../core/damage-reports.ts';
-import { openOrReplace, rebuildDatabase, requireHealthy } from '../core/damaged-database.ts';
+import {
+  openOrReplace,
+  rebuildDatabase,
+  requireHealthy,
+  SQLITE_CORRUPT,
+} from '../core/damaged-database.ts';
 import { setSqlClock } from './sql-clock.ts';
 import { setUnicodeLike } from './sql-like.ts';
 
@@ -29,7 +34,6 @@ export interface StatementOutcome {
 /** The main process has to serialize a result, and does nothing else meanwhile. */
 const maxResultMiB = 64;
 const quotaError = `Database size exceeds ${DB_MAX_QUOTA_BYTES / 1024 / 1024}MB quota`;
-const SQLITE_CORRUPT = 11;
 const SQLITE_FULL = 13;
 
 const [, , path = ''] = process.argv;
