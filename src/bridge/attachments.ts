@@ -1,6 +1,6 @@
 // How attached files reach the agent: all are listed by path in the message's text. It also shows the
 // supported images, so that the agent need not read them.
-import { canHoldOrder } from '@kivostrell/kivoagent/run/recall-conversation';
+import { canHoldOrder } from '@kivostrell/kivoagent/run/words';
 import { MAX_UPLOAD_SIZE } from '../../contracts/engine/limits.ts';
 import type { DesktopLLMContentBlock } from '../../contracts/engine/vocabulary.ts';
 import type { DesktopApi } from '../../contracts/ipc/desktop-api.ts';

@@ -1,6 +1,7 @@
 import type { Message } from '../sessions/session-log.ts';
 import type { EngineTool } from '../tools/tool.ts';
 import type { KnownText } from './known-text.ts';
+import { canHoldOrder } from './words.ts';
 
 /** What the engine has added to a message: the time, summaries, memories. */
 const notes = /<!--KIVOSTRELL_SYSTEM-->.*?(?:<!--\/KIVOSTRELL_SYSTEM-->|$)|<!--.*?(?:-->|$)/gs;
@@ -8,9 +9,6 @@ const onlyTime = /^<!--KIVOSTRELL_SYSTEM-->\nIt is [^\n]+\n<!--[^\n]+$/;
 
 /** The file names that the shell has added. Others can have chosen them. */
 const attachedFile = /^- (.+): \S*uploads[/\\].*$/gm;
-
-/** Whether the name of a file is long enough for an order. Dates and numbers give none. */
-export const canHoldOrder = (name: string): boolean => (name.match(/\p{L}+/gu) ?? []).length > 6;
 
 /** Tells a run what the new message says. */
 export function recallRequest(given: string, known: KnownText, isFromOthers: boolean): void {

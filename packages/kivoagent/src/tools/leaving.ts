@@ -4,7 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { isBinary } from '@kivostrell/node-kit/decode-text';
 import type { OutgoingMessage } from '../interface.ts';
-import { readable } from '../run/known-text.ts';
+import { readable } from '../run/words.ts';
 import { hostsIn } from './command-rules/outgoing.ts';
 import {
   type EngineTool,

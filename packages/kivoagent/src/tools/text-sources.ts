@@ -5,7 +5,7 @@ import { isReallyWithin, isWithin } from '@kivostrell/node-kit/path-containment'
 import { findUserFolder } from '@kivostrell/node-kit/user-folders';
 import { holdsMail, isFromOthers } from '../files/from-others.ts';
 import type { TextSource } from '../interface.ts';
-import { canHoldOrder } from '../run/recall-conversation.ts';
+import { canHoldOrder } from '../run/words.ts';
 import { withoutWrappers } from './command-rules/command-kinds.ts';
 import { filesIn, homePathsIn } from './command-rules/named-files.ts';
 import { isOnline } from './command-rules/outgoing.ts';
