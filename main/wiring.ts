@@ -57,9 +57,13 @@ export function connectSubsystems(shutdown?: Shutdown): void {
     findAppViews: getAppViewManager,
     findDesktopUpdate,
     closeFrontApp: () => {
-      const appId = getAppViewManager()?.surfaces.frontAppId;
+      const surfaces = getAppViewManager()?.surfaces;
+      const appId = surfaces?.frontAppId;
       if (!appId) return false;
-      if (!browserHost.closeActiveTab(appId)) pushToShell('kivo:app-close-requested', { appId });
+      // Behind a dialog, the shell keeps the app open, so no tab may close either.
+      if (surfaces.hasModal || !browserHost.closeActiveTab(appId)) {
+        pushToShell('kivo:app-close-requested', { appId });
+      }
       return true;
     },
     isAuthoringServerRunning: isSdkIframeServerOwnedRunning,

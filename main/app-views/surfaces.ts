@@ -45,6 +45,11 @@ export class Surfaces {
     return this.#active;
   }
 
+  /** The shell's dialog lies above the views. */
+  get hasModal(): boolean {
+    return this.#hasModal;
+  }
+
   get intent(): MainSurfaceIntent {
     return this.#intent;
   }
