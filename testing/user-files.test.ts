@@ -88,7 +88,7 @@ test('documents are read as people see them', async () => {
     return readDocument({ kind, absolutePath: join(folder, name), offset: 1 }, signal);
   };
   for (const [name, text] of Object.entries(documents)) {
-    expect(await read(name), name).toEqual({ text, pictures: [] });
+    expect(await read(name), name).toEqual({ text, images: [] });
   }
 });
 

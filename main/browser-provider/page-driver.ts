@@ -27,7 +27,7 @@ interface ScriptOptions {
   throwOnSideEffect?: boolean;
   awaitPromise?: boolean;
   /** Keeps the script's texts from the page, which can replace functions such as `querySelector`. */
-  isUnseen?: boolean;
+  isIsolated?: boolean;
 }
 
 export interface PageDriver {
@@ -67,7 +67,7 @@ export function drivePage<T>(
 async function evaluate<T>(
   session: BrowserCdpSession,
   expression: string,
-  { isUnseen, ...options }: ScriptOptions = {},
+  { isIsolated, ...options }: ScriptOptions = {},
 ): Promise<T> {
   const { result, exceptionDetails } = await session.send<Evaluation<T>>('Runtime.evaluate', {
     expression,
@@ -75,7 +75,7 @@ async function evaluate<T>(
     returnByValue: true,
     userGesture: true,
     ...options,
-    ...(isUnseen && { contextId: await openUnseenWorld(session) }),
+    ...(isIsolated && { contextId: await openIsolatedWorld(session) }),
   });
   if (!exceptionDetails) return result.value;
   const { exception, text } = exceptionDetails;
@@ -84,7 +84,7 @@ async function evaluate<T>(
 }
 
 /** The context has the page's elements, but functions of its own. */
-async function openUnseenWorld(session: BrowserCdpSession): Promise<number> {
+async function openIsolatedWorld(session: BrowserCdpSession): Promise<number> {
   const { frameTree } = await session.send<{ frameTree: { frame: { id: string } } }>(
     'Page.getFrameTree',
   );

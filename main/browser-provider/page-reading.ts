@@ -17,7 +17,7 @@ export function readPage(
 ) {
   return run<string>(
     callSource(readContent, options.selector || 'body', options.format === 'html'),
-    { isUnseen: true },
+    { isIsolated: true },
   );
 }
 
@@ -70,7 +70,7 @@ export function takeScreenshot(driver: PageDriver, selector: string | undefined)
 
 async function captureElement({ page, run }: PageDriver, selector: string): Promise<string> {
   const area = await run<ReturnType<typeof measureElement>>(callSource(measureElement, selector), {
-    isUnseen: true,
+    isIsolated: true,
   });
   if (!area) throw new Error('ELEMENT_NOT_FOUND: Element not found');
   if (Math.min(area.width, area.height) < MIN_ELEMENT_SCREENSHOT_SIZE) {

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page, Session } from '@kivostrell/desktop-runtime/interface';
 import { randomSuffix } from '@kivostrell/node-kit/atomic-write';
-import { setPatientTimeout } from '@kivostrell/node-kit/patient-timeout';
+import { setLoadAwareTimeout } from '@kivostrell/node-kit/load-aware-timeout';
 import type { SilentRenderOutcome, SilentRenderResult } from '../../contracts/ipc/silent-render.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { appAddress, isAddressOfApp } from '../app-content/address.ts';
@@ -84,7 +84,7 @@ class PendingRender {
     this.page = page;
     pendingRenders.add(this);
     this.#cleanUps = [
-      setPatientTimeout(() => this.timeOut(), timeoutMs),
+      setLoadAwareTimeout(() => this.timeOut(), timeoutMs),
       assignPageToApp(page.id, appId),
       ...this.#listen(),
     ];

@@ -3,7 +3,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { patientSignal } from '@kivostrell/node-kit/patient-timeout';
+import { loadAwareSignal } from '@kivostrell/node-kit/load-aware-timeout';
 import { type CliBridgeResult, callBridge } from '../../contracts/cli-bridge/client.ts';
 import type { DebugRecord } from '../../contracts/cli-bridge/messages.ts';
 import type { BridgeCalls, BridgeRouteName } from '../../contracts/cli-bridge/routes.ts';
@@ -284,7 +284,7 @@ export class DebugSandboxGates {
     input: BridgeCalls[Route]['input'],
     timeoutMs = CALL_TIMEOUT_MS,
   ) {
-    const signal = AbortSignal.any([patientSignal(timeoutMs), ...(abort ? [abort] : [])]);
+    const signal = AbortSignal.any([loadAwareSignal(timeoutMs), ...(abort ? [abort] : [])]);
     const result = await (this.#options.callBridge ?? callBridge)(route, { appId, input, signal });
     abort?.throwIfAborted();
     if (result.ok || !signal.aborted) return result;

@@ -1,4 +1,4 @@
-import { setPatientTimeout } from '@kivostrell/node-kit/patient-timeout';
+import { setLoadAwareTimeout } from '@kivostrell/node-kit/load-aware-timeout';
 import { trackEvent } from '../../logs/analytics.ts';
 import type { ViewCompanion } from '../companion.ts';
 import { logDiagnostic } from '../journal.ts';
@@ -39,7 +39,7 @@ export function watchForLoss(manager: KivoAppViewManager, entry: AppViewEntry): 
   wcSafe.on('unresponsive', () => {
     console.warn(`[KivoAppView] renderer UNRESPONSIVE appId=${appId}`);
     endGrace();
-    endGrace = setPatientTimeout(() => {
+    endGrace = setLoadAwareTimeout(() => {
       console.warn(`[KivoAppView] unresponsive timeout for ${appId} — driving recovery`);
       trackEvent('app_crash', { type: 'renderer_unresponsive', appId });
       manager.recovery.recover({ appId, reason: 'unresponsive', exitCode: 0 });

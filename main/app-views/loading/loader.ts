@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs';
 import { access } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Bridge, Page, Session } from '@kivostrell/desktop-runtime/interface';
-import { setPatientTimeout } from '@kivostrell/node-kit/patient-timeout';
+import { setLoadAwareTimeout } from '@kivostrell/node-kit/load-aware-timeout';
 import type { AppViewBounds, AppViewLoadOptions } from '../../../contracts/ipc/app-view.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { isTrialCopyId } from '../../../contracts/package/trial-copy-id.ts';
@@ -400,7 +400,9 @@ function untilLate(load: Promise<void>, isUnderTest: boolean): Promise<void> {
   if (!isUnderTest) return withTimeout(load, PAGE_TIMEOUT_MS, 'loadURL');
   const late = Promise.withResolvers<never>();
   const onTimeout = () => late.reject(new Error('loadURL timed out'));
-  return Promise.race([load, late.promise]).finally(setPatientTimeout(onTimeout, PAGE_TIMEOUT_MS));
+  return Promise.race([load, late.promise]).finally(
+    setLoadAwareTimeout(onTimeout, PAGE_TIMEOUT_MS),
+  );
 }
 
 /** In memory, so that a preview cannot reach the web storage of the app that it stands in for. */

@@ -1,5 +1,5 @@
 // Calls the running desktop, and turns its refusals into errors that say what to do.
-import { patientSignal } from '@kivostrell/node-kit/patient-timeout';
+import { loadAwareSignal } from '@kivostrell/node-kit/load-aware-timeout';
 import {
   type BridgeCallOptions,
   type CliBridgeFailure,
@@ -22,7 +22,7 @@ export async function callDesktop<Route extends BridgeRouteName>(
   options: BridgeCallOptions<BridgeCalls[Route]['input']>,
 ): Promise<BridgeCalls[Route]['output']> {
   const isUntimed = untimedRoutes.includes(route);
-  const signal = options.signal ?? (isUntimed ? undefined : patientSignal(DEFAULT_TIMEOUT_MS));
+  const signal = options.signal ?? (isUntimed ? undefined : loadAwareSignal(DEFAULT_TIMEOUT_MS));
   const note = isUntimed
     ? setTimeout(() => process.stderr.write(WAITING_NOTE), NOTE_AFTER_MS)
     : undefined;

@@ -10,8 +10,8 @@ import { readSlides, readWord } from './text-documents.ts';
 type Blocks = AsyncIterable<Block> | Iterable<Block>;
 
 const maxReplyLength = 60_000;
-/** The model is sent only a few pictures at a time. */
-const maxPictures = 5;
+/** The model is sent only a few images at a time. */
+const maxImages = 5;
 
 const parsers: Record<DocumentKind, (bytes: Buffer) => Promise<Blocks>> = {
   pdf: async (bytes) => (await import('./pdf.ts')).readPdf(bytes),
@@ -24,17 +24,17 @@ async function read({ kind, absolutePath, offset }: DocumentRequest): Promise<Do
   const bytes = await readFile(absolutePath);
   const blocks = await parsers[kind](bytes);
   const shown: string[] = [];
-  const pictures: string[] = [];
-  const reply = (end = '') => ({ text: shown.join('\n') + end, pictures });
+  const images: string[] = [];
+  const reply = (end = '') => ({ text: shown.join('\n') + end, images });
   const cutAt = (line: number) => reply(`\n… cut here. Go on with offset ${line}.`);
   let length = 0;
   let lineNumber = 0;
   // Blocks are parsed as they are needed, so a long document costs no more than what is shown.
   for await (const block of blocks) {
-    const { text, draw = undefined } = typeof block === 'string' ? { text: block } : block;
-    if (draw && lineNumber + 1 >= offset) {
-      if (pictures.length === maxPictures) return cutAt(lineNumber + 1);
-      pictures.push(Buffer.from(await draw()).toString('base64'));
+    const { text, render = undefined } = typeof block === 'string' ? { text: block } : block;
+    if (render && lineNumber + 1 >= offset) {
+      if (images.length === maxImages) return cutAt(lineNumber + 1);
+      images.push(Buffer.from(await render()).toString('base64'));
     }
     for (const line of text.split('\n')) {
       lineNumber++;

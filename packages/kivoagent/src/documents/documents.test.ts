@@ -98,6 +98,6 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
   for (const [index, [name, , result]] of cases.entries()) {
     expect(results[index].content, name).toContain(result);
   }
-  const pictures = results.slice(cases.length);
-  expect(pictures, 'the page without text').toMatchObject([{ type: 'image' }]);
+  const images = results.slice(cases.length);
+  expect(images, 'the page without text').toMatchObject([{ type: 'image' }]);
 });

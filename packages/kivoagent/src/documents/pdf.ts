@@ -7,11 +7,11 @@ import type { Block } from './read-document.ts';
 const encodings = new URL('../../../../node_modules/pdfjs-dist/cmaps', import.meta.url);
 
 /** Readable for a model, and within the limits of the common providers. */
-const pictureHeight = 1_500;
+const imageHeight = 1_500;
 
 type Pdf = Awaited<ReturnType<typeof getDocumentProxy>>;
 
-/** Pages without text, such as those of a scan, can be seen as pictures. */
+/** Pages without text, such as those of a scan, can be seen as images. */
 export async function* readPdf(bytes: Uint8Array): AsyncGenerator<Block> {
   const pdf = await open(bytes);
   for (let number = 1; number <= pdf.numPages; number++) {
@@ -22,14 +22,14 @@ export async function* readPdf(bytes: Uint8Array): AsyncGenerator<Block> {
     page.cleanup();
     const heading = `## Page ${number} of ${pdf.numPages}`;
     const text = [heading, printed || '(no text, only a picture)', ...added].join('\n');
-    yield printed ? text : { text, draw: () => drawPage(pdf, number) };
+    yield printed ? text : { text, render: () => renderPage(pdf, number) };
   }
 }
 
-const drawPage = (pdf: Pdf, number: number): Promise<Uint8Array> =>
+const renderPage = (pdf: Pdf, number: number): Promise<Uint8Array> =>
   renderPageAsImage(pdf, number, {
     canvasImport: () => import('@napi-rs/canvas'),
-    height: pictureHeight,
+    height: imageHeight,
     format: 'jpeg',
     quality: 0.85,
   });

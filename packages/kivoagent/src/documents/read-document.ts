@@ -12,11 +12,11 @@ export interface DocumentRequest {
   offset: number;
 }
 
-/** A piece of a document's text, and the picture that stands there. */
-export type Block = string | { text: string; draw(): Promise<Uint8Array> };
+/** A piece of a document's text, and the image that stands there. */
+export type Block = string | { text: string; render(): Promise<Uint8Array> };
 
-/** The pictures are JPEGs in base64. */
-export type DocumentReply = { text: string; pictures: string[] } | { error: string };
+/** The images are JPEGs in base64. */
+export type DocumentReply = { text: string; images: string[] } | { error: string };
 
 const maxHeapMb = 512;
 const maxBufferBytes = 512 * 1024 * 1024;

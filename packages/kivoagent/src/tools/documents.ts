@@ -32,8 +32,8 @@ export const createDocumentTools = <Call extends BaseCall>(
         if (problem) return failed(problem);
         const reply = await readDocument({ kind, absolutePath, offset }, call.signal);
         if ('error' in reply) return failed(`${path} cannot be read: ${reply.error}.`);
-        const { text: content, pictures } = reply;
-        return { content, images: pictures.map((data) => ({ mediaType: 'image/jpeg', data })) };
+        const { text: content, images } = reply;
+        return { content, images: images.map((data) => ({ mediaType: 'image/jpeg', data })) };
       },
     }),
   );

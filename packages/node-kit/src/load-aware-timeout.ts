@@ -8,7 +8,7 @@ const isOverloaded = () => (loadavg()[0] ?? 0) > 1.5 * availableParallelism();
  * Waits up to four times as long while the computer is overloaded: a page that it starves looks like
  * one that is stuck in a loop. Returns how to cancel it.
  */
-export function setPatientTimeout(onTimeout: () => void, timeoutMs: number): () => void {
+export function setLoadAwareTimeout(onTimeout: () => void, timeoutMs: number): () => void {
   let timer: NodeJS.Timeout;
   const wait = (extensions: number) => {
     timer = setTimeout(() => {
@@ -20,8 +20,8 @@ export function setPatientTimeout(onTimeout: () => void, timeoutMs: number): () 
   return () => clearTimeout(timer);
 }
 
-export function patientSignal(timeoutMs: number): AbortSignal {
+export function loadAwareSignal(timeoutMs: number): AbortSignal {
   const controller = new AbortController();
-  setPatientTimeout(() => controller.abort(), timeoutMs);
+  setLoadAwareTimeout(() => controller.abort(), timeoutMs);
   return controller.signal;
 }

@@ -1,6 +1,6 @@
 import type os from 'node:os';
 import { afterEach, expect, test, vi } from 'vitest';
-import { patientSignal, setPatientTimeout } from './patient-timeout.ts';
+import { loadAwareSignal, setLoadAwareTimeout } from './load-aware-timeout.ts';
 
 const load = vi.hoisted(() => ({ ofEachProcessor: 0 }));
 vi.mock('node:os', async (original) => ({
@@ -17,9 +17,9 @@ test.each([
   vi.useFakeTimers();
   load.ofEachProcessor = ofEachProcessor;
   const onTimeout = vi.fn();
-  const signal = patientSignal(1000);
-  setPatientTimeout(onTimeout, 1000);
-  const cancel = setPatientTimeout(() => expect.unreachable(), 1000);
+  const signal = loadAwareSignal(1000);
+  setLoadAwareTimeout(onTimeout, 1000);
+  const cancel = setLoadAwareTimeout(() => expect.unreachable(), 1000);
 
   vi.advanceTimersByTime(limit - 1);
   expect([onTimeout.mock.calls.length, signal.aborted]).toEqual([0, false]);
