@@ -1,6 +1,5 @@
 // Scripts and stylesheets that the entry page loads but the app lacks. The browser reports neither to
 // a trial load, so the page would be taken for a working one.
-
 import { isRawText, readAttribute, TagReader } from '../markup/tags.ts';
 import { type PackageFileMap, textOfFile } from '../package/files.ts';
 import { loadPage, type PageManifest, resolvePath } from './load-page.ts';

@@ -74,10 +74,13 @@ export async function checkOrPromptWcvPermission(
  */
 export async function askForNetwork(appId: string, address: string): Promise<boolean> {
   if (!isNetworkHeld(appId)) return !isNetworkOff(appId);
+  if (isUnattended(appId)) {
+    // The page may then be shown as it is, and the browser reports no address twice.
+    askOnceAttended(appId, () => onRefused(appId, address));
+    return false;
+  }
   const host = URL.parse(address)?.host;
-  // The page may then be shown as it is, and the browser reports no address twice.
-  if (isUnattended(appId)) askOnceAttended(appId, () => onRefused(appId, address));
-  if (!host || isUnattended(appId) || !mayAskUser(appId)) return false;
+  if (!host || !mayAskUser(appId)) return false;
   return askOnce(`${appId} internet`, async () => {
     const window = appAccessPorts.findDialogWindow(appId);
     const isAllowed = await prompt(window, undefined, (t, locale) => ({

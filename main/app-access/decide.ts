@@ -14,10 +14,10 @@ export const decide = (appId: string, capability: string, isGranted: boolean) =>
   changeRights(appId, () => storeAnswer(appId, capability, isGranted));
 
 /** What the app is doing with a right that it loses ends at once. */
-export function changeRights<T>(appId: string, decide: () => T): T {
+export function changeRights<T>(appId: string, change: () => T): T {
   const listOff = (names: string[]) => names.filter((one) => isSwitchedOff(appId, one));
   const [offInPages, offInPrograms] = [listOff(pageCapabilities), listOff(programRights)];
-  const result = decide();
+  const result = change();
   if (listOff(programRights).some((one) => !offInPrograms.includes(one))) {
     appAccessPorts.endPrograms(appId);
   }

@@ -42,10 +42,10 @@ export function beginBrowserRun({ runContext, ...scope }: Scope): BrowserRun {
   return run;
 }
 
+export const runEnded = 'TOOL_ABORTED: the run has ended';
+
 export function findBrowserRun(runId: string): BrowserRun {
   const run = runs.get(runId);
-  if (!run) throw new Error('TOOL_ABORTED: the run has ended');
+  if (!run) throw new Error(runEnded);
   return run;
 }
-
-export const runEnded = 'TOOL_ABORTED: the run has ended';

@@ -1,5 +1,4 @@
 // Addresses of the makers' services. None has a default; an empty string means "not set".
-
 import { isLoopbackHost } from '@kivostrell/node-kit/loopback-host';
 import { withoutEndSlashes } from '../../contracts/end-slashes.ts';
 

@@ -109,8 +109,7 @@ export class VisitorStorage {
 
   getState(appId: string): CommonState {
     const store = this.#storeOf(appId);
-    const value = () => this.get(appId, APP_STATE_KEY);
-    store.state ??= { value: value(), revision: randomUUID(), history: [] };
+    store.state ??= { value: this.get(appId, APP_STATE_KEY), revision: randomUUID(), history: [] };
     return store.state;
   }
 

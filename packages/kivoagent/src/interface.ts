@@ -238,12 +238,12 @@ export interface TerminalProvider extends HostProvider {
   >;
 }
 
-/** The model only gets tools for the operations that are implemented. */
 export interface ScriptOptions {
   /** Others may have told the agent to run the script, so it must not send away what the app holds. */
   isOffline?: boolean;
 }
 
+/** The model only gets tools for the operations that are implemented. */
 export interface AppDataProvider extends HostProvider {
   queryAppDb?(
     appId: string,

@@ -1,5 +1,4 @@
 // What is known of single commands: which only read, and which run another command.
-
 import { onlyCalculates } from './python-script.ts';
 import { readSedScript } from './sed-script.ts';
 
