@@ -1,4 +1,1 @@
-/** The message of a thrown value, which need not be an `Error`. */
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}
+export { messageOf } from '@kivostrell/node-kit/message-of';

@@ -1,8 +1,8 @@
 // Turns input lines into the prompt of `query`, and its messages into output lines.
 import { setImmediate as nextTask } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
-import { messageOf } from '@kivostrell/kivoagent/message-of';
 import { EventQueue } from '@kivostrell/kivoagent/run/event-queue';
+import { messageOf } from '@kivostrell/node-kit/message-of';
 import { isProcessAlive } from '@kivostrell/node-kit/process-tree';
 import manifest from '../package.json' with { type: 'json' };
 import { onJsonLines, toJsonLine } from './lines.ts';

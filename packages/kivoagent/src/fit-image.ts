@@ -1,6 +1,6 @@
 // Scales images down to what providers accept. One that is too large would fail every later request
 // of its conversation.
-import { messageOf } from './message-of.ts';
+import { messageOf } from '@kivostrell/node-kit/message-of';
 
 export interface InlineImage {
   mediaType: string;

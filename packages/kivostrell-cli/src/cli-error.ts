@@ -1,3 +1,5 @@
+import { messageOf } from '@kivostrell/node-kit/message-of';
+
 /** A failure whose message tells the user what to do. */
 export class CliError extends Error {
   readonly code: string;
@@ -17,7 +19,7 @@ export const usageError = (message: string) => new CliError(USAGE_CODE, message)
 /** Keeps the code that a message starts with, as in "E_LOCKED: app is leased". */
 export function toCliError(thrown: unknown, data: unknown = null): CliError {
   if (thrown instanceof CliError) return thrown;
-  const text = thrown instanceof Error ? thrown.message : String(thrown);
+  const text = messageOf(thrown);
   const [, code = 'E_UNKNOWN', message = text] = /^([A-Z][A-Z_]+): (.*)$/s.exec(text) ?? [];
   return new CliError(code, message, data);
 }

@@ -1,5 +1,6 @@
 // A page's view of one session. Runs live in the host, so they outlast the page.
 import type { LLMToolDefinition } from '@kivostrell/kivoagent';
+import { messageOf } from '@kivostrell/node-kit/message-of';
 import type { SendOptions } from '../host/requests.ts';
 import {
   type AgentEvent,
@@ -10,7 +11,6 @@ import {
   type SessionSnapshot,
   type ToolInvokeResult,
 } from '../transcript.ts';
-import { messageOf } from '../transport/frames.ts';
 import type { Transport } from '../transport/ipc-client.ts';
 
 type ToolHandler = (args: unknown) => ToolInvokeResult | Promise<ToolInvokeResult>;

@@ -1,6 +1,7 @@
 // One session in the host: its transcript, its queue of runs and the tools that pages registered.
 import { randomUUID } from 'node:crypto';
 import type { KivoAgentEvent, LLMToolDefinition } from '@kivostrell/kivoagent';
+import { messageOf } from '@kivostrell/node-kit/message-of';
 import {
   type AgentEvent,
   applyRunEvent,
@@ -13,7 +14,6 @@ import {
   type SessionSnapshot,
   type ToolInvokeResult,
 } from '../transcript.ts';
-import { messageOf } from '../transport/frames.ts';
 import type { AgentHostOptions, AgentPeer, BrowserTaskEvent, SessionRecord } from './interface.ts';
 import type { SendParams } from './requests.ts';
 

@@ -12,6 +12,3 @@ export const encode = (value: unknown): string => JSON.stringify(value ?? null);
 
 /** Throws for malformed text. */
 export const decode = (text: string): unknown => JSON.parse(text);
-
-export const messageOf = (error: unknown) =>
-  error instanceof Error ? error.message : String(error);

@@ -1,7 +1,8 @@
 // A tool that looks like a shell to the model but starts none: it knows a fixed set of commands.
-import { messageOf } from '@kivostrell/kivoagent/message-of';
+
 import { parsePlainLine } from '@kivostrell/kivoagent/tools/command-rules/shell-parser';
 import { defineTool, failed, shorten } from '@kivostrell/kivoagent/tools/tool';
+import { messageOf } from '@kivostrell/node-kit/message-of';
 import { z } from 'zod';
 import { cat, cp, ls, mkdir, mv, rm } from './file-commands.ts';
 import { git, kivoapp } from './program-commands.ts';

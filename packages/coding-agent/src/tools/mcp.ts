@@ -1,6 +1,7 @@
 // Offers the tools of MCP servers, which run as child processes, as `mcp__<server>__<tool>`.
-import { messageOf } from '@kivostrell/kivoagent/message-of';
+
 import { shorten, type ToolOutput } from '@kivostrell/kivoagent/tools/tool';
+import { messageOf } from '@kivostrell/node-kit/message-of';
 import { type CallToolResult, Client } from '@modelcontextprotocol/client';
 import { StdioClientTransport } from '@modelcontextprotocol/client/stdio';
 import type { McpServerConfig } from '../options.ts';

@@ -1,4 +1,5 @@
 // The main process's end of a frame's connection, over a socket or the debugger's pipe.
+import { messageOf } from '@kivostrell/node-kit/message-of';
 import type { StrayKey } from '../compositor/commands.ts';
 import type {
   ContextMenuRequest,
@@ -136,7 +137,7 @@ export class PageFrame implements Frame {
       // Serialised inside the `try`: a result that JSON cannot encode is an error too.
       reply = stringify([id, 1, await this.#receiver.call(this, channel, args)]);
     } catch (error) {
-      reply = JSON.stringify([id, 0, error instanceof Error ? error.message : String(error)]);
+      reply = JSON.stringify([id, 0, messageOf(error)]);
     }
     if (!this.#isGone) this.#write(reply);
   }

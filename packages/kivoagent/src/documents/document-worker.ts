@@ -1,7 +1,7 @@
 // The thread that parses one document. See `read-document.ts`.
 import { readFile } from 'node:fs/promises';
 import { parentPort, workerData } from 'node:worker_threads';
-import { messageOf } from '../message-of.ts';
+import { messageOf } from '@kivostrell/node-kit/message-of';
 import { OfficeFile } from './office-file.ts';
 import type { Block, DocumentKind, DocumentReply, DocumentRequest } from './read-document.ts';
 import { readSheets } from './spreadsheet.ts';

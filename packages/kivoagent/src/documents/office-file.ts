@@ -1,7 +1,7 @@
 // Word, Excel and PowerPoint files are ZIP archives of XML parts that refer to each other.
 import { posix } from 'node:path';
+import { messageOf } from '@kivostrell/node-kit/message-of';
 import { unzipSync } from 'fflate';
-import { messageOf } from '../message-of.ts';
 import { parseXml } from './xml.ts';
 
 const maxUnpackedMb = 100;

@@ -1,6 +1,6 @@
 import { fileURLToPath } from 'node:url';
+import { messageOf } from '@kivostrell/node-kit/message-of';
 import { getDocumentProxy, renderPageAsImage } from 'unpdf';
-import { messageOf } from '../message-of.ts';
 import type { Block } from './read-document.ts';
 
 /** Many Chinese and Japanese files name their character encoding without including it. */

@@ -2,6 +2,7 @@
 // once, however many occurrences it missed. So does a job whose model could not be reached for a while.
 import { randomUUID } from 'node:crypto';
 import type { DatabaseSync } from 'node:sqlite';
+import { messageOf } from '@kivostrell/node-kit/message-of';
 import { Cron } from 'croner';
 import { openDatabase } from '../files/database.ts';
 import type {
@@ -11,7 +12,6 @@ import type {
   ScheduleJobRequest,
   ToolFingerprint,
 } from '../interface.ts';
-import { messageOf } from '../message-of.ts';
 import { ModelError } from '../model/errors.ts';
 
 const schema = `CREATE TABLE IF NOT EXISTS cron_jobs (id TEXT PRIMARY KEY, name TEXT, prompt TEXT NOT NULL,

@@ -1,8 +1,8 @@
 import { maskKeyInText } from '@kivostrell/node-kit/mask-key';
+import { messageOf } from '@kivostrell/node-kit/message-of';
 import { readRefusal } from '@kivostrell/protocol-proxy/refusal';
 import { readErrorMessage } from '@kivostrell/protocol-proxy/request';
 import type { EngineErrorCode, ErrorEvent } from '../events.ts';
-import { messageOf } from '../message-of.ts';
 
 /** A failed model call. The message is shown to the user. */
 export class ModelError extends Error {

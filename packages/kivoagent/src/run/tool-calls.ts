@@ -1,6 +1,7 @@
 // Runs the model's tool calls sequentially.
+
+import { messageOf } from '@kivostrell/node-kit/message-of';
 import type { OpPhase, PermissionGrant } from '../events.ts';
-import { messageOf } from '../message-of.ts';
 import type { ModelToolCall } from '../model/model-step.ts';
 import {
   type BaseCall,

@@ -1,11 +1,11 @@
 // Reading, searching and changing files. Apps are changed through the host's broker alone.
 import { existsSync, statSync } from 'node:fs';
 import { basename } from 'node:path';
+import { messageOf } from '@kivostrell/node-kit/message-of';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { z } from 'zod';
 import { maySend } from '../files/file-limit.ts';
 import type { FileBroker } from '../interface.ts';
-import { messageOf } from '../message-of.ts';
 import { scopeOf, settle } from './command-questions.ts';
 import { judgeProgram } from './command-rules/command-policy.ts';
 import { createDocumentTools } from './documents.ts';

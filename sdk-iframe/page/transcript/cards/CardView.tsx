@@ -1,4 +1,5 @@
 import { Component, type ComponentType } from 'react';
+import { messageOf } from '../../../../contracts/message-of.ts';
 import { ownValue } from '../../../../contracts/records.ts';
 import { t } from '../../texts/catalog.ts';
 import type { CardRow } from '../rows/row.ts';
@@ -52,7 +53,7 @@ export class CardView extends Component<Props, State> {
   }
 
   static getDerivedStateFromError(error: unknown): Partial<State> {
-    return { failure: error instanceof Error ? error.message : String(error) };
+    return { failure: messageOf(error) };
   }
 
   override render() {
