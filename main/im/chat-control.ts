@@ -1,6 +1,5 @@
 // What the owner of a bot does from the phone with a button's counterpart at the desktop: stop a job, begin
 // a new conversation, and allow what the agent needs a yes for.
-
 import type { RunRequest } from '@kivostrell/kivoagent';
 import type { Interruption } from '@kivostrell/kivoagent/events';
 import { replaceInvisible } from '@kivostrell/node-kit/invisible-text';

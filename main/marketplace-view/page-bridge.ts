@@ -1,6 +1,5 @@
 // `window.kivoBridge`. The functions here are sent to the page as source text, so they must not use
 // imports or outer variables.
-
 import { callSource } from '@kivostrell/desktop-runtime';
 import type { Bridge, BridgeWorld } from '@kivostrell/desktop-runtime/interface';
 import type { MarketplacePageCalls } from '../../contracts/ipc/marketplace-view.ts';

@@ -1,5 +1,4 @@
 // Installs an app's components before its page loads. A new view shows the progress meanwhile.
-
 import { callSource } from '@kivostrell/desktop-runtime';
 import { escapeHtml } from '../../../contracts/escape-html.ts';
 import { toEngineLocale } from '../../../contracts/locales.ts';

@@ -1,5 +1,4 @@
 // The prompt of a direct run, in which the coding agent drives the command-line tool by itself.
-
 import type { DescribedElement } from '../../../contracts/element-block.ts';
 import { toEngineLocale } from '../../../contracts/locales.ts';
 import { normalizeAppTitle } from '../cards/done-payload.ts';

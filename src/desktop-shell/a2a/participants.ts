@@ -1,5 +1,4 @@
 // Keeps the bus's registry in step with the installed apps.
-
 import type { A2ARegisteredParticipant } from '../../../contracts/a2a/records.ts';
 import type { SupportedLocale } from '../../../contracts/locales.ts';
 import { toEngineLocale } from '../../../contracts/locales.ts';

@@ -1,5 +1,4 @@
 // Routes a message of the main chat by its @-mention.
-
 import {
   type A2AParticipant,
   channelBetween,

@@ -1,5 +1,4 @@
 // Frames the agent page, and does for it whatever needs the desktop.
-
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';

@@ -1,6 +1,5 @@
 // One app's own agent in the shell: its session, and the tasks that reach it over the bus. It lives
 // outside React, so that opening or closing the app never disturbs a task.
-
 import { type AgentEvent, AgentSession, getTransport } from '@kivostrell/agent-sdk/client';
 import { createStore } from 'zustand';
 import {

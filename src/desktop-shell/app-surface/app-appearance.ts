@@ -1,5 +1,4 @@
 // Hands the shell's theme and language to the pages of apps.
-
 import { useEffect } from 'react';
 import type { AppThemeData } from '../../../contracts/ipc/app-view.ts';
 import { toEngineLocale } from '../../../contracts/locales.ts';

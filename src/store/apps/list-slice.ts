@@ -1,5 +1,4 @@
 // The apps with their order, groups, names and badges.
-
 import type { StateCreator } from 'zustand';
 import { toEngineLocale } from '../../../contracts/locales.ts';
 import { parseJson } from '../../../contracts/markers/grammar.ts';

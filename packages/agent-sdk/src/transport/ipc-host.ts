@@ -1,5 +1,4 @@
 // The main process's end of the agent channel: answers requests, and paces each session's events.
-
 import { messageOf } from '@kivostrell/node-kit/message-of';
 import type { AgentEvent } from '../transcript.ts';
 import { AGENT_CHANNEL, decode, encode, type TransportFrame } from './frames.ts';

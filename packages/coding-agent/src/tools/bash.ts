@@ -1,5 +1,4 @@
 // A tool that looks like a shell to the model but starts none: it knows a fixed set of commands.
-
 import { parsePlainLine } from '@kivostrell/kivoagent/tools/command-rules/shell-parser';
 import { defineTool, failed, shorten } from '@kivostrell/kivoagent/tools/tool';
 import { messageOf } from '@kivostrell/node-kit/message-of';

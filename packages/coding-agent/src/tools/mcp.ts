@@ -1,5 +1,4 @@
 // Offers the tools of MCP servers, which run as child processes, as `mcp__<server>__<tool>`.
-
 import { shorten, type ToolOutput } from '@kivostrell/kivoagent/tools/tool';
 import { messageOf } from '@kivostrell/node-kit/message-of';
 import { type CallToolResult, Client } from '@modelcontextprotocol/client';

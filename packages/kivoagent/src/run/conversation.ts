@@ -1,5 +1,4 @@
 // A run's messages: saved as they are added, and compacted to fit the working context.
-
 import { messageOf } from '@kivostrell/node-kit/message-of';
 import type { WarningEvent } from '../events.ts';
 import type { Message } from '../sessions/session-log.ts';

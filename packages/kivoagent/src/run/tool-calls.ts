@@ -1,5 +1,4 @@
 // Runs the model's tool calls sequentially.
-
 import { messageOf } from '@kivostrell/node-kit/message-of';
 import type { OpPhase, PermissionGrant } from '../events.ts';
 import type { ModelToolCall } from '../model/model-step.ts';
