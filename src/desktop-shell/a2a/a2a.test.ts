@@ -29,7 +29,7 @@ const app = (id: string, name: unknown, aliases?: string[]) =>
 const apps = [
   app('expenses', { en: 'Expense Tracker', 'zh-CN': '记账' }, ['money']),
   app('budget', 'Expense', ['money']),
-  app('pdf-reader', 'Reader'),
+  app('pdf-reader', 'Café'),
 ];
 
 test('the last mention that names a target routes the message', () => {
@@ -44,7 +44,7 @@ test('the last mention that names a target routes the message', () => {
       '@money left?',
       { status: 'ambiguous', candidates: [{ appId: 'expenses' }, { appId: 'budget' }] },
     ],
-    ['@Reader open', { status: 'unsupported', appName: 'Reader' }],
+    ['@Cafe open', { status: 'unsupported', appName: 'Café' }],
     ['@mainly this', { status: 'unsupported', targetText: 'mainly' }],
     ['write to me@budget.example', { status: 'none' }],
     ['meet @ noon', { status: 'none' }],

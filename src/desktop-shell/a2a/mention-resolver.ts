@@ -3,6 +3,7 @@ import type { A2AParticipant } from '../../../contracts/a2a/records.ts';
 import { resolveLocalizedString, type SupportedLocale } from '../../../contracts/locales.ts';
 import { readAgentSettings } from '../../../contracts/manifest/app-agent.ts';
 import type { KivoAppEntry } from '../../store/apps/app-entry.ts';
+import { withoutAccents } from '../list-rows/search-names.ts';
 
 export interface A2AMentionOption {
   id: string;
@@ -170,11 +171,7 @@ function longestMatch(tail: string, aliases: string[]): number {
 }
 
 const normalize = (text: string) =>
-  text
-    .trim()
-    .replace(/^@/, '')
-    .toLowerCase()
-    .replace(/[\s_-]+/g, '');
+  withoutAccents(text.trim().replace(/^@/, '')).replace(/[\s_-]+/g, '');
 
 function scoreOf(alias: string, query: string): number {
   if (!query) return 1;

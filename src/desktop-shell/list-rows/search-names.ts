@@ -1,9 +1,9 @@
-/** Says whether a name holds what was typed, in any case and without its accents: "istanbul" finds "İstanbul". */
-export function matchesSearch(name: string, typed: string): boolean {
-  return simplify(name).includes(simplify(typed.trim()));
-}
+/** Says whether a name holds what was typed: "istanbul" finds "İstanbul". */
+export const matchesSearch = (name: string, typed: string): boolean =>
+  withoutAccents(name).includes(withoutAccents(typed.trim()));
 
-const simplify = (text: string) =>
+/** In small letters too. */
+export const withoutAccents = (text: string): string =>
   text
     .normalize('NFD')
     .replace(/[\u0300-\u036f]/g, '')
