@@ -149,6 +149,15 @@ const kinds: Record<string, Kind> = {
     ...chat,
     reads: [tool('terminal', { command: 'ls ~/Downloads' })],
   },
+  'the main chat with a list of such downloads': {
+    ...chat,
+    reads: [tool('list_files', { path: '~/Downloads' })],
+  },
+  'the main chat with a list of attachments': {
+    ...chat,
+    reads: [tool('list_files', { path: 'uploads' })],
+    commands: 'free',
+  },
   'the main chat with what visitors of a shared app have written': {
     ...chat,
     reads: [tool('terminal', { command: 'sqlite3 ../apps/app.own/share-storage.db .dump' })],

@@ -13,7 +13,7 @@ import { listFolder, replaceText, reviseText, searchPath, showFile } from './fil
 import { askToHandOver } from './leaving.ts';
 import { fileLimitOf, mayLeaveFolder, notAllowed } from './limits.ts';
 import { locate, mainChatId, mayRead, type Place } from './places.ts';
-import { sourceOf } from './text-sources.ts';
+import { sourceOf, sourceOfNames } from './text-sources.ts';
 import {
   defineTool,
   failed,
@@ -104,9 +104,11 @@ const listFilesTool = defineTool({
   phase: 'reading',
   input: z.object({ path: z.string().default('.') }),
   async run({ path }, call) {
-    const opened = await open(path, call);
-    if (!isPlace(opened)) return opened;
-    return listFolder(opened.absolutePath, path);
+    const place = await access(path, call);
+    if (!isPlace(place)) return place;
+    const list = await listFolder(place.absolutePath, path);
+    call.known.add(sourceOfNames(list, place, call));
+    return list;
   },
 });
 

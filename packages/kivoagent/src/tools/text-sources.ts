@@ -6,7 +6,7 @@ import { findUserFolder } from '@kivostrell/node-kit/user-folders';
 import { holdsMail, isFromOthers } from '../files/from-others.ts';
 import type { TextSource } from '../interface.ts';
 import { canHoldOrder } from '../run/words.ts';
-import { withoutWrappers } from './command-rules/command-kinds.ts';
+import { isListing, withoutWrappers } from './command-rules/command-kinds.ts';
 import { filesIn, homePathsIn } from './command-rules/named-files.ts';
 import { isOnline } from './command-rules/outgoing.ts';
 import { scanCommands } from './command-rules/shell-parser.ts';
@@ -29,11 +29,15 @@ export function sourceOf({ absolutePath, app }: Place, run: ToolRun): TextSource
   return isFromOthers(absolutePath) ? 'outside' : 'files';
 }
 
-/** Programs that say something about files, but nothing of what is in them. */
-const listing =
-  /^(cd|ls|dir|du|df|stat|file|find|wc|md5sum|sha\d*sum|shasum|mkdir|rm|echo|pwd|test|\[)$/;
+/** The same for a list of the files in a folder: most names say only what the files are. */
+export function sourceOfNames(list: string, folder: Place, run: ToolRun): TextSource | undefined {
+  const source = sourceOf(folder, run);
+  return source === 'outside' && !list.split(/ {2}\d+ bytes$|[\n/]/m).some(canHoldOrder)
+    ? 'files'
+    : source;
+}
 
-/** Neither do these, but they bring it elsewhere. */
+/** They print nothing of what they copy. */
 const copying = /^(cp|mv|ln|unzip|tar)$/;
 
 /** Whether it works on files that hold texts by others, as far as can be told. */
@@ -61,9 +65,9 @@ export function notePrinted(
   const { known, commands } = run;
   const isNear = namesReceived(text, workdir);
   const programs = scanCommands(text).map(({ words }) => withoutWrappers(words)[0] ?? '');
-  const onlyLists = !isScript && programs.every((program) => listing.test(program));
+  const onlyLists = !isScript && programs.every((program) => isListing(program));
   const onlyCopies =
-    !isScript && programs.every((program) => listing.test(program) || copying.test(program));
+    !isScript && programs.every((program) => isListing(program) || copying.test(program));
   const named = isScript ? homePathsIn(text) : filesIn(text, workdir).map(({ path }) => path);
   const readsReceived =
     !onlyCopies && named.some((path) => sourceOf({ absolutePath: path }, run) === 'outside');

@@ -29,6 +29,11 @@ export const isShell = (program: string) => shells.test(program);
 const interpreters = /^(python[\d.]*|node|deno|bun|perl|ruby|php)$/;
 export const isInterpreter = (program: string) => interpreters.test(program);
 
+const listing =
+  /^(cd|ls|dir|du|df|stat|file|find|wc|md5sum|sha\d*sum|shasum|mkdir|rm|echo|pwd|test|\[)$/;
+/** Whether it says something about files, but nothing of what is in them. */
+export const isListing = (program: string) => listing.test(program);
+
 /** The script that a shell gets as an argument. */
 export function scriptAmong(args: string[]): string | undefined {
   const option = args.findIndex((word) => /^(-\w*c|\/c|-Command)$/i.test(word));
