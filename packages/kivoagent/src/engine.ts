@@ -1,7 +1,7 @@
 // The engine's public object: runs, sessions, memory and scheduled jobs.
 import { randomUUID } from 'node:crypto';
 import { readdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { extname, join } from 'node:path';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { firstConfig, patchConfig } from './engine-config.ts';
 import type { ErrorEvent, KivoAgentEvent, RunEndedEvent } from './events.ts';
@@ -77,6 +77,17 @@ function decidedAfter({ sources, commands }: LastRequest): Partial<ToolRun['comm
       changedApps: new Set([...changedApps, ...(before.changedApps ?? [])]),
     },
   };
+}
+
+/** The files in the run's folder of which the user now knows, and has no copy. */
+function listUserFiles({ request: { appDir }, sentFiles }: ToolRun, answer: string): string[] {
+  return (
+    readdirSync(appDir, { withFileTypes: true })
+      // Without an ending, the name could be any word of the answer.
+      .filter((entry) => entry.isFile() && extname(entry.name) && answer.includes(entry.name))
+      .map(({ name }) => join(appDir, name))
+      .filter((path) => !sentFiles.has(path))
+  );
 }
 
 class Engine implements KivoAgentEngine {
@@ -371,17 +382,13 @@ class Engine implements KivoAgentEngine {
   }
 
   /** Bookkeeping after a run. A failure here does not fail the run. */
-  async #cleanUp({ request, sessionId, sentFiles }: ToolRun, { reason, finalText }: RunEndedEvent) {
-    const { appId, op, appDir, hasOtherReaders, signal } = request;
+  async #cleanUp(run: ToolRun, { reason, finalText }: RunEndedEvent) {
+    const { sessionId, request } = run;
+    const { appId, op, hasOtherReaders, signal } = request;
     try {
       this.#sessions.end(appId, sessionId, interruptionOf(reason, signal));
       await this.#syntheticTurns.release(appId, sessionId);
-      // The user knows of these, and has no copy of them.
-      const files = (op === 'chat' ? readdirSync(appDir, { withFileTypes: true }) : [])
-        .filter((entry) => entry.isFile() && /\w\.\w/.test(entry.name))
-        .filter(({ name }) => finalText.includes(name))
-        .map(({ name }) => join(appDir, name))
-        .filter((path) => !sentFiles.has(path));
+      const files = op === 'chat' ? listUserFiles(run, finalText) : [];
       if (files.length > 0) this.#sessions.noteUserFiles(appId, sessionId, files);
       const entry = this.#sessions.list(appId).find((one) => one.sessionId === sessionId);
       // A group's title can be a stranger's words.

@@ -373,18 +373,18 @@ test('what another conversation has told the user of is neither overwritten nor 
   const textOf = (path: string) => readFileSync(join(home?.appDir ?? '', path), 'utf8');
   const question = 'Run this command?';
 
-  const list = [write('list.md', 'Milk'), write('draft.md', 'Draft')];
-  await ask('first', ...list, { text: 'It is in list.md.' });
-  expect(await ask('second', write('list.md', 'Tent'), write('draft.md', 'Tent'))).toEqual([]);
-  expect([textOf('list.md'), textOf('draft.md')]).toEqual(['Milk', 'Tent']);
-  const rm = { tools: [terminal('rm list.md')] };
-  expect(await ask('second', remove('list.md'))).toEqual([question]);
+  const list = [write('清单.md', 'Milk'), write('draft.md', 'Draft')];
+  await ask('first', ...list, { text: 'It is in 清单.md.' });
+  expect(await ask('second', write('清单.md', 'Tent'), write('draft.md', 'Tent'))).toEqual([]);
+  expect([textOf('清单.md'), textOf('draft.md')]).toEqual(['Milk', 'Tent']);
+  const rm = { tools: [terminal('rm 清单.md')] };
+  expect(await ask('second', remove('清单.md'))).toEqual([question]);
   expect(await ask('second', remove('draft.md'), rm)).toEqual([question]);
-  const read = { tools: [tool('read_file', { path: 'list.md' })] };
-  expect(await ask('second', read, write('list.md', 'Milk, tea'))).toEqual([]);
-  expect(textOf('list.md')).toBe('Milk, tea');
-  expect(await ask('second', { tools: [page] }, read, write('list.md', ''))).toEqual([question]);
-  expect(await ask('first', write('list.md', 'Tea'), remove('list.md'))).toEqual([]);
+  const read = { tools: [tool('read_file', { path: '清单.md' })] };
+  expect(await ask('second', read, write('清单.md', 'Milk, tea'))).toEqual([]);
+  expect(textOf('清单.md')).toBe('Milk, tea');
+  expect(await ask('second', { tools: [page] }, read, write('清单.md', ''))).toEqual([question]);
+  expect(await ask('first', write('清单.md', 'Tea'), remove('清单.md'))).toEqual([]);
 });
 
 test('a script that fills a contact form asks unless the words are the user’s, also after public pages alone', async () => {
