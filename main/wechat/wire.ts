@@ -81,9 +81,6 @@ export class LoginExpiredError extends Error {
   }
 }
 
-/** The service has answered that it did not accept the request. */
-export class RefusedError extends Error {}
-
 export const isTimeout = (error: unknown) => (error as Error | undefined)?.name === 'TimeoutError';
 
 export function isUnreachable(error: unknown): boolean {
@@ -113,9 +110,7 @@ export async function apiPostJson<Reply>(
   const reply = await readJson(response);
   if (reply.errcode === LOGIN_EXPIRED) throw new LoginExpiredError();
   const code = reply.ret || reply.errcode;
-  if (code) {
-    throw new RefusedError(String(reply.errmsg || `wechat ${endpoint} failed: ret=${code}`));
-  }
+  if (code) throw new Error(String(reply.errmsg || `wechat ${endpoint} failed: ret=${code}`));
   return reply as Partial<Reply>;
 }
 
