@@ -71,9 +71,22 @@ test('a program that is killed in the middle of a merge completes it at the next
     writeFileSync(join(copy('branch'), `${number}.txt`), `${number}`);
   }
   await ask('mergeBranch');
-  await desktop.call('appHtmlWrite', appId, 'second');
-  ask('mergeBranch').catch(() => {});
-  await vi.waitFor(() => expect(existsSync(copy('branch'))).toBe(false), { interval: 1 });
+  const isCaught = () => !existsSync(copy('branch'));
+  let text = 'second';
+  // On a busy machine, a merge can be over before this process has looked, so repeat it.
+  do {
+    desktop.program.kill('SIGCONT');
+    text += ' text';
+    await desktop.call('appHtmlWrite', appId, text);
+    let isMerged = false;
+    ask('mergeBranch')
+      .catch(() => {})
+      .finally(() => {
+        isMerged = true;
+      });
+    await vi.waitUntil(() => isMerged || isCaught(), { interval: 1 });
+    desktop.program.kill('SIGSTOP');
+  } while (!isCaught());
   desktop.program.kill('SIGKILL');
   const { home } = desktop;
   await desktop.close({ keepsHome: true });
@@ -82,7 +95,7 @@ test('a program that is killed in the middle of a merge completes it at the next
   // The response waits for start-up recovery.
   await ask('getMode');
   for (const mode of ['main', 'branch']) {
-    expect(readFileSync(join(copy(mode), 'index.html'), 'utf8')).toBe('second');
+    expect(readFileSync(join(copy(mode), 'index.html'), 'utf8')).toBe(text);
     expect(readdirSync(copy(mode))).toHaveLength(1001);
   }
   expect(desktop.output()).toContain('finished an interrupted merge');
