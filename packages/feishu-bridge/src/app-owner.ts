@@ -1,6 +1,6 @@
 // Who owns a bot: the only user whose messages may run the agent.
-import { readFileSync } from 'node:fs';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
+import { readJsonObject } from '@kivostrell/node-kit/json-file';
 import type { LarkClient } from './lark-client.ts';
 import { formatLarkError } from './lark-errors.ts';
 
@@ -44,10 +44,4 @@ export function rememberAppOwner(appId: string, openId: string, cacheFile: strin
   }
 }
 
-function readCache(file: string): OwnerCache {
-  try {
-    return JSON.parse(readFileSync(file, 'utf8')) ?? {};
-  } catch {
-    return {};
-  }
-}
+const readCache = (file: string): OwnerCache => readJsonObject<OwnerCache>(file) ?? {};

@@ -5,6 +5,7 @@ import { mkdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { PROGRAM_SCAN_MS, renameWithRetry } from '@kivostrell/node-kit/atomic-write';
+import { isLoopbackHost } from '@kivostrell/node-kit/loopback-host';
 
 const MAX_REDIRECTS = 5;
 const IDLE_TIMEOUT_MS = 30_000;
@@ -33,8 +34,7 @@ export interface DownloadOptions {
 }
 
 export const isSecure = ({ protocol, hostname }: URL) =>
-  protocol === 'https:' ||
-  (protocol === 'http:' && ['localhost', '127.0.0.1', '[::1]'].includes(hostname));
+  protocol === 'https:' || (protocol === 'http:' && isLoopbackHost(hostname));
 
 const failure = (reason: string) => new Error(`download failed: ${reason}`);
 
