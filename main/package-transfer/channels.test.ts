@@ -1,6 +1,9 @@
+import { cpSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { unzipSync } from 'fflate';
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { AppMode } from '../../contracts/ipc/branch.ts';
 import type { PackagePeek } from '../../contracts/ipc/package-transfer.ts';
 import {
   readFiles,
@@ -13,6 +16,7 @@ import { callAsShell } from '../../testing/shell-caller.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
 import { markDeletedAppTombstone } from '../app-index/tombstones.ts';
+import { setDesktop } from '../core/desktop.ts';
 import { start } from './entry.ts';
 
 beforeAll(start);
@@ -94,6 +98,31 @@ test('the peek tells of a deleted app whose data the package gets', async () => 
   };
   expect(await heirOf('diary')).toMatchObject({ inheritsData: true });
   expect(await heirOf('other')).not.toHaveProperty('inheritsData');
+});
+
+test('an import becomes the stable version only as the question about it was asked', async () => {
+  const pageOf = (mode: AppMode) => readFiles(resolveAppDir(sampleAppId, mode))['index.html'];
+  const install = (page: string) => {
+    const files = sampleFiles({ meta: { dna_id: 'diary' } }, { 'index.html': page });
+    return callAsShell('kivo:import:v2:install', zipOf(files));
+  };
+  const edit = (mode: AppMode, page: string) =>
+    writeFiles(resolveAppDir(sampleAppId, mode), { 'index.html': page });
+  const message = vi.fn(async () => ({ button: 1 }));
+  setDesktop({ dialogs: { message } } as unknown as Desktop);
+  onTestFinished(() => setDesktop(undefined));
+  await install('v1');
+  cpSync(resolveAppDir(sampleAppId), resolveAppDir(sampleAppId, 'main'), { recursive: true });
+  edit('main', 'mine');
+
+  message.mockImplementationOnce(async () => {
+    edit('branch', 'an edit that is still being tested');
+    return { button: 1 };
+  });
+  expect(await install('v2')).toMatchObject({ ok: true, isWaiting: true });
+  expect(pageOf('main')).toBe('mine');
+  expect(await install('v3')).toMatchObject({ ok: true, isWaiting: false });
+  expect(pageOf('main')).toBe('v3');
 });
 
 test('unpacking gives the app the assigned id, and never overwrites a container', async () => {

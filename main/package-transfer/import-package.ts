@@ -32,6 +32,7 @@ import { originalName } from '../../contracts/publish/install-decision.ts';
 import { isRecord, isText, parseRecord, recordsOf } from '../../contracts/records.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import { mergeReplacesOwnWork } from '../app-branch/freshness.ts';
+import { hashAuthoredFiles } from '../app-branch/hash.ts';
 import { getAppContainerDir, resolveAppDir, sanitizeAppId } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { isOfFormerBrand } from '../app-home/rebrand-app-dir.ts';
@@ -216,7 +217,12 @@ async function settleImport(
 /** An app's first version stays in the branch copy alone, which is the app until there is another. */
 async function mayBeStable(appId: string, { name, version }: ManifestPreview): Promise<boolean> {
   if (!existsSync(resolveAppDir(appId, 'main'))) return false;
-  return !(await mergeReplacesOwnWork(appId)) || promptMerge(name ?? appId, version ?? '');
+  if (!(await mergeReplacesOwnWork(appId))) return true;
+  const branch = resolveAppDir(appId, 'branch');
+  const importedHash = await hashAuthoredFiles(branch);
+  const isAllowed = await promptMerge(name ?? appId, version ?? '');
+  // An edit that ended while the question was open may still be in its tests.
+  return isAllowed && (await hashAuthoredFiles(branch)) === importedHash;
 }
 
 export async function unpackPackage(
