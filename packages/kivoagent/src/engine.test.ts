@@ -479,7 +479,7 @@ test.each([
   for await (const event of start('Make pictures', { signal: stop.signal })) {
     if (event.type === 'delta') stop.abort(reason);
   }
-  const notes = [note, 'Your last run broke off with an error', 'Done'];
+  const notes = [note, 'invalid key', 'Done'];
   for (const expected of notes) {
     await say('Hello');
     expect(JSON.stringify(server.requests.at(-1)?.body.messages.slice(-2))).toContain(expected);

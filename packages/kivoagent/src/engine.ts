@@ -241,7 +241,7 @@ class Engine implements KivoAgentEngine {
       const ended = await loop
         .run()
         .finally(() => this.#host.appProbeProvider?.runEnded?.(request));
-      if (sessionId) await this.#cleanUp(run, ended);
+      if (sessionId) await this.#cleanUp(run, ended, loop.error);
       // Release the session first: the consumer may start the next run as soon as it sees
       // `run_ended`.
       live.session = undefined;
@@ -382,11 +382,16 @@ class Engine implements KivoAgentEngine {
   }
 
   /** Bookkeeping after a run. A failure here does not fail the run. */
-  async #cleanUp(run: ToolRun, { reason, finalText }: RunEndedEvent) {
+  async #cleanUp(
+    run: ToolRun,
+    { reason, finalText }: RunEndedEvent,
+    error: ModelError | undefined,
+  ) {
     const { sessionId, request } = run;
     const { appId, op, hasOtherReaders, signal } = request;
     try {
-      this.#sessions.end(appId, sessionId, interruptionOf(reason, signal));
+      const interruption = interruptionOf(reason, signal);
+      this.#sessions.end(appId, sessionId, { interruption, error: error?.message });
       await this.#syntheticTurns.release(appId, sessionId);
       const files = op === 'chat' ? listUserFiles(run, finalText) : [];
       if (files.length > 0) this.#sessions.noteUserFiles(appId, sessionId, files);

@@ -262,10 +262,11 @@ test('the schemas of the tools hold no references, which some providers refuse',
 test('a damaged conversation is backed up, and its readable messages are kept', async () => {
   const store = new SessionStore(join(dir, 'sessions'));
   const id = store.create('app/1');
+  store.create('app/1');
   const say = (text: string) =>
     store.append('app/1', id, [{ role: 'user', content: [{ type: 'text', text }] }]);
   await say('<!--KIVOSTRELL_SYSTEM-->\nnote\n<!--/KIVOSTRELL_SYSTEM-->\nErste Frage 🚀');
-  expect(store.list('app/1')).toMatchObject([{ title: 'Erste Frage 🚀', messageCount: 1 }]);
+  expect(store.list('app/1')).toMatchObject([{ title: 'Erste Frage 🚀', messageCount: 1 }, {}]);
 
   const logs = join(dir, 'sessions/app_1.logs');
   appendFileSync(join(logs, `${id}.jsonl`), '{"kind":"message","mess');
@@ -279,8 +280,9 @@ test('a damaged conversation is backed up, and its readable messages are kept', 
   expect(readFileSync(join(logs, aside), 'utf8')).toMatch(/"mess$/);
 
   writeFileSync(join(dir, 'sessions/app_1.json'), '{"version":1,"sess');
+  // The conversation that was used last.
   expect(store.activeId('app/1')).toBe(id);
-  expect(store.list('app/1')).toMatchObject([{ title: 'Erste Frage 🚀' }]);
+  expect(store.list('app/1')).toMatchObject([{}, { title: 'Erste Frage 🚀' }]);
   expect(await store.history('app/1', id)).toHaveLength(2);
 });
 

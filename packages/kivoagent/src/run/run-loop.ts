@@ -69,6 +69,8 @@ export class RunLoop<Call extends BaseCall> {
   readonly #conversation: Conversation;
   readonly #tools: ToolCalls<Call>;
   readonly #model: ModelCalls<Call>;
+  /** What ended the run, if it failed. */
+  error: ModelError | undefined;
 
   constructor(settings: RunSettings<Call>) {
     this.#settings = settings;
@@ -94,6 +96,7 @@ export class RunLoop<Call extends BaseCall> {
     }
     clearInterval(heartbeat);
     if (run.signal.aborted) outcome = { reason: 'aborted' };
+    this.error = outcome.error;
     if (outcome.error) run.emit(errorEvent(outcome.error));
     run.emit({ type: 'typing', active: false });
     this.#enter(outcome.reason === 'aborted' ? 'aborted' : 'done');

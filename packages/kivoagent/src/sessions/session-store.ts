@@ -28,6 +28,8 @@ interface StoredEntry extends SessionEntry {
   work?: string;
   /** Why the last run did not complete. Set while one is in progress, in case the program ends. */
   interruption?: Interruption | undefined;
+  /** The error that ended the last run, as the user was told of it. */
+  error?: string | undefined;
   /** Whose text its messages hold. Missing in conversations that are older than this record. */
   heldText?: TextSource[];
   /** Files in the agent's folder of which its answers have told the user, who has no copy of them. */
@@ -135,20 +137,19 @@ export class SessionStore {
    * and why the last run did not complete, if so.
    */
   begin(appId: string, sessionId: string, op: string) {
-    let begun: Pick<StoredEntry, 'interruption'> & { work: string } = { work: op };
+    let begun: Pick<StoredEntry, 'interruption' | 'error'> & { work: string } = { work: op };
     this.#changeEntry(appId, sessionId, (entry) => {
-      const { work = op, interruption } = entry;
-      begun = { work: op === 'chat' ? work : op, interruption };
+      const { work = op, interruption, error } = entry;
+      begun = { work: op === 'chat' ? work : op, interruption, error };
       if (op !== 'chat') entry.work = op;
       entry.interruption = 'host';
+      delete entry.error;
     });
     return begun;
   }
 
-  end(appId: string, sessionId: string, interruption: Interruption | undefined): void {
-    this.#changeEntry(appId, sessionId, (entry) => {
-      entry.interruption = interruption;
-    });
+  end(appId: string, sessionId: string, ended: Pick<StoredEntry, 'interruption' | 'error'>): void {
+    this.#changeEntry(appId, sessionId, (entry) => void Object.assign(entry, ended));
   }
 
   heldText(appId: string, sessionId: string): TextSource[] | undefined {
@@ -238,6 +239,7 @@ export class SessionStore {
     this.#changeEntry(appId, sessionId, (entry) => {
       entry.heldText = [];
       delete entry.interruption;
+      delete entry.error;
     });
   }
 
@@ -272,7 +274,8 @@ export class SessionStore {
       const title = titleFrom(messages);
       return [{ sessionId, title, created, updated, messageCount: 0, archived: false }];
     });
-    sessions.sort((one, other) => one.created.localeCompare(other.created));
+    // The shell still shows the conversation that was used last.
+    sessions.sort((one, other) => one.updated.localeCompare(other.updated));
     const activeSessionId = sessions.at(-1)?.sessionId ?? null;
     return { version: 1, appId, activeSessionId, sessions };
   }
