@@ -92,6 +92,7 @@ async function leavePage(http: string, socket: string): Promise<void> {
     script: (url) => add('script', { src: url }),
     style: (url) => add('link', { rel: 'stylesheet', href: url }),
     prefetch: (url) => add('link', { rel: 'prefetch', href: url }),
+    preconnect: (url) => add('link', { rel: 'preconnect', href: url }),
     frame: (url) => add('iframe', { src: url }),
     form: (url) => {
       add('iframe', { name: 'target' });
