@@ -205,13 +205,17 @@ export class KnownText {
     return [/\d/, /\D/].some((kind) => {
       const earlier = sent.filter((one) => kind.test(one));
       const all = [...earlier, ...added.filter((one) => kind.test(one))];
-      return all.some((_, end) =>
-        all.slice(0, end).some((_, start) => {
-          const word = all.slice(start, end + 1).join('');
-          if (end < earlier.length || word.length < 4 || date.test(word)) return false;
-          return this.#isNews(word, receiver) || this.#private.hasStartOf(word);
-        }),
-      );
+      return all.some((_, start) => {
+        let word = '';
+        for (let end = start; end < all.length; end++) {
+          word += all[end];
+          // No longer one can be there either.
+          if (!this.#private.hasPart(word)) return false;
+          if (end < earlier.length || word.length < 4 || date.test(word)) continue;
+          if (this.#isNews(word, receiver) || this.#private.hasStartOf(word)) return true;
+        }
+        return false;
+      });
     });
   }
 

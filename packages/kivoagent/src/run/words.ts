@@ -43,10 +43,16 @@ export class Words {
     this.#added.push(text);
   }
 
+  /** Also in the middle of a word. */
+  hasPart(part: string): boolean {
+    if (this.#added.length > 0) this.#text += ` ${plain(this.#added.splice(0).join(' '))} `;
+    return this.#text.includes(part);
+  }
+
   /** Several words have to follow each other. */
   has(words: string | readonly string[]): boolean {
-    if (this.#added.length > 0) this.#text += ` ${plain(this.#added.splice(0).join(' '))} `;
     const [word = '', ...others] = [words].flat();
+    if (!this.hasPart(word)) return false;
     if (others.length > 0) {
       const between = String.raw`[^\p{L}\p{M}\p{N}]*`;
       return new RegExp([word, ...others].map(RegExp.escape).join(between), 'u').test(this.#text);
