@@ -1,5 +1,6 @@
 import type { RunEndedEvent } from '@kivostrell/kivoagent';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
 import { writeApp } from '../../testing/app-views.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
@@ -23,4 +24,16 @@ test('a scheduled run that keeps failing meets the budget, unless the model neve
     await expect(fail(outputTokens)).rejects.toThrow('the run failed');
   }
   await expect(fail(10)).rejects.toThrow('BUDGET_EXCEEDED');
+});
+
+test('a reminder that comes late names the time at which it was due', async () => {
+  await useTemporaryUserData();
+  vi.useFakeTimers({ now: new Date('2026-03-06T09:00') });
+  onTestFinished(() => void vi.useRealTimers());
+  const remind = (dueAt: string) => {
+    const job = { appId: MAIN_CHAT_APP_ID, prompt: 'Call Bob', context: undefined, preauth: [] };
+    return guardJob({ ...job, dueAt: new Date(dueAt) }, vi.fn());
+  };
+  expect(await remind('2026-03-06T08:59')).toBe('Call Bob');
+  expect(await remind('2026-03-04T15:30')).toMatch(/^Call Bob .*Wednesday, March 4, 2026.*3:30/);
 });

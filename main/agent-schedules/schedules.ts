@@ -27,6 +27,7 @@ import { MAX_CHAIN_MS } from '../runtime/recursion-fuse.ts';
 import { getAdmission, getWakeManager } from '../runtime/services.ts';
 import { forgetApprovals, isApproved, isPreauthorized, listApprovals } from './approvals.ts';
 import { findDeclaration } from './cron-fingerprint.ts';
+import { describeTask } from './late-task.ts';
 import { deliverDueTasks } from './main-chat-tasks.ts';
 import { askForPreauth, listPreauthRequests } from './preauth-requests.ts';
 
@@ -141,7 +142,7 @@ export async function guardJob(
 ): Promise<string> {
   const { appId, prompt, context } = job;
   // The result goes to the chat, which then does the task itself.
-  if (appId === MAIN_CHAT_APP_ID) return prompt;
+  if (appId === MAIN_CHAT_APP_ID) return describeTask(job);
   if (!existsSync(getAppContainerDir(appId))) {
     await removeAppSchedules(appId);
     throw new Error('NOT_FOUND: the app has been deleted');

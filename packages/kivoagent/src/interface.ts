@@ -468,6 +468,8 @@ export interface DueJob {
   prompt: string;
   context: unknown;
   preauth: ToolFingerprint[];
+  /** The time of a job that runs once. It may be long past. */
+  dueAt?: Date;
 }
 
 export type JobReply = { ok: true; scheduleId: string } | { ok: false; error: string };

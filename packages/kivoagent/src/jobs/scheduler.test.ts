@@ -45,8 +45,8 @@ test('a job whose model cannot be reached is tried again after 1, 5 and 15 minut
   const open = () =>
     new Scheduler({
       path: join(folder, 'jobs.db'),
-      runJob() {
-        runs.push((Date.now() - fireAt.getTime()) / minute);
+      runJob({ dueAt }) {
+        runs.push((Date.now() - Number(dueAt)) / minute);
         return answer();
       },
       pushStore: {

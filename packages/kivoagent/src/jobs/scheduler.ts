@@ -188,13 +188,17 @@ export class Scheduler {
     const timer = this.#timers.get(job.id);
     const retryCount = this.#endWait(job.id);
     // The timer ignores fractions of a second, so a one-time job's moment may still lie ahead.
-    const isOneTime = patternOf(job) instanceof Date;
+    const pattern = patternOf(job);
+    const isOneTime = pattern instanceof Date;
     if (isOneTime) this.#timers.get(job.id)?.stop();
     const firedAt = new Date().toISOString();
     const context = job.context_json ? JSON.parse(job.context_json) : undefined;
     const preauth = job.preauth_json ? JSON.parse(job.preauth_json) : [];
     const { app_id: appId, prompt } = job;
-    const work = this.#options.runJob({ appId, prompt, context, preauth });
+    const work = this.#options.runJob({
+      ...{ appId, prompt, context, preauth },
+      ...(isOneTime && { dueAt: pattern }),
+    });
     let isUnreached = false;
     const outcome = await work.then(
       (text) => ({ status: 'success', text }),
