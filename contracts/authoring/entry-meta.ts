@@ -1,14 +1,6 @@
 // An entry page may carry a copy of the manifest in <meta name="kivoapp-manifest" content="…">.
-import { unescapeHtml } from '../escape-html.ts';
+import { escapeHtml, unescapeHtml } from '../escape-html.ts';
 import { parseRecord } from '../records.ts';
-
-const references: Readonly<Record<string, string>> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&apos;',
-};
 
 /** The page with these members set in the tag. Undefined if there is no usable tag or no change. */
 export function setEntryMetaFields(
@@ -22,7 +14,7 @@ export function setEntryMetaFields(
   }
   const encoded = JSON.stringify({ ...copy, ...fields }).replace(
     new RegExp(`[&<>${quote}]`, 'g'),
-    (character) => references[character] ?? character,
+    escapeHtml,
   );
   return page.slice(0, start) + encoded + page.slice(end);
 }

@@ -66,7 +66,7 @@ test('the copy in the entry page follows the manifest, and every other byte stay
     'manifest.id 从 "old" 对齐为目标 appId "new"',
   );
   expect(app.manifest().id).toBe('new');
-  expect(app.page()).toBe(page(`'{"id":"new","name":"$&amp; &lt;茶&apos;s&gt;"}'`));
+  expect(app.page()).toBe(page(`'{"id":"new","name":"$&amp; &lt;茶&#x27;s&gt;"}'`));
   expect(alignManifestIdentityForInstall(app.dir, 'new').changed).toBe(false);
 
   const onlyPage = createApp({ id: 'new' }, page('"{&quot;id&quot;:&quot;old&quot;}"'));
