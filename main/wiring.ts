@@ -1,5 +1,6 @@
 // The composition root: connects each subsystem's ports to the subsystems that it cannot import.
 // A collaborator plugs in with one line here.
+import { MAIN_CHAT_APP_ID } from '../contracts/engine/vocabulary.ts';
 import { createDelegateProvider, endAppTasks } from './a2a/entry.ts';
 import * as agentHost from './agent-host/entry.ts';
 import { agentHostPorts } from './agent-host/ports.ts';
@@ -35,6 +36,7 @@ import { engineBridgePorts } from './engine-bridge/ports.ts';
 import * as feishu from './feishu/entry.ts';
 import * as hostProcess from './host-process/entry.ts';
 import { getAppDatabases } from './host-services/app-databases.ts';
+import { imPorts } from './im/ports.ts';
 import { imToolRouters } from './im-tools/entry.ts';
 import { removeArchive } from './install/entry.ts';
 import { pushToShell } from './ipc/push.ts';
@@ -142,6 +144,8 @@ export function connectSubsystems(shutdown?: Shutdown): void {
   });
 
   connectPorts(appIndexPorts, { readAppUpdateState: subscriptions.read });
+
+  connectPorts(imPorts, { onBotStatus: () => agentSchedules.deliverPushes(MAIN_CHAT_APP_ID) });
 
   connectPorts(marketplacePorts, { subscriptions });
 

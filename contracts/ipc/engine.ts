@@ -159,9 +159,11 @@ export interface EnginePushes {
   'kivoagent:status-changed': UiEngineStatus;
   'kivoagent:bootstrap': DesktopProviderBootstrap;
   'kivoagent:app-installed': KivoAgentAppInstalledEvent;
-  /** The main chat's agent is to do now what the user has had it schedule. */
-  /** `holdsOthersText` if a text that the agent had read may have asked for the task. */
-  'kivoagent:task-due': { task: string; holdsOthersText: boolean };
+  /**
+   * The main chat's agent is to do now what the user has had it schedule. `holdsOthersText` if a text that
+   * the agent had read may have asked for it.
+   */
+  'kivoagent:task-due': { message: string; holdsOthersText: boolean };
 }
 
 declare module './index.ts' {

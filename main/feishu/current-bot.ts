@@ -9,6 +9,7 @@ import { getAppViewManager } from '../app-views/current-manager.ts';
 import { listFramedPages } from '../app-views/framed-pages.ts';
 import { offerFeishuTools } from '../engine-bridge/engine-bridge.ts';
 import { getBridgeContext } from '../im/bridge-context.ts';
+import { imPorts } from '../im/ports.ts';
 import { followSleep } from '../im/power.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { readSavedRuntime } from './config.ts';
@@ -60,6 +61,7 @@ const usesConnector = (capabilities: readonly string[] = []) =>
 
 function broadcastStatus(status: FeishuStatus): void {
   pushToShell('feishu:status', status);
+  imPorts.onBotStatus();
   for (const { capabilities, wcSafe } of getAppViewManager()?.listViews() ?? []) {
     if (usesConnector(capabilities)) wcSafe.send('feishu:status', status);
   }

@@ -2,6 +2,7 @@
 import {
   createCardChannelFromSend,
   createFeishuBridge,
+  type DispatchRequest,
   type FeishuBridge,
   getCachedAppOwner,
 } from '@kivostrell/feishu-bridge';
@@ -14,6 +15,7 @@ import type {
 import type { Failure } from '../../contracts/ipc/index.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import type { ImBridgeContext } from '../im/bridge-context.ts';
+import { announce, type DueTask } from '../im/due-task.ts';
 import { OpenItems } from '../im/open-items.ts';
 import { noticeSleep } from '../im/power.ts';
 import { getImTranslator } from '../im/texts.ts';
@@ -27,6 +29,7 @@ import {
 } from './config.ts';
 import { Inbox } from './inbox.ts';
 import { makeLarkClient } from './lark/client.ts';
+import { buildMarkdownContent, createMessage } from './lark/messages.ts';
 import { cancelReply, createLarkSender, type OpenReply } from './lark/sender.ts';
 import { createLarkWSClient } from './lark/ws-adapter.ts';
 import {
@@ -136,6 +139,28 @@ export class FeishuSupervisor {
 
   async resume(): Promise<void> {
     if (this.#status.state === 'suspended') await this.#connectAfresh();
+  }
+
+  /** As if its owner asked for it now. */
+  async doTask(due: DueTask): Promise<void> {
+    const [runtime, bridge] = [this.runtime, this.#bridge];
+    const owner = runtime && (await this.#resolveOwner(runtime));
+    if (!owner || !bridge) throw new Error('the bot cannot reach its owner');
+    const { chatId } = await createMessage(makeLarkClient(runtime), {
+      receiveId: owner,
+      receiveIdType: 'open_id',
+      type: 'post',
+      content: buildMarkdownContent(announce(due)),
+      uuid: due.id,
+    });
+    const { id: feishuMessageId, message, holdsOthersText } = due;
+    dispatch(bridge, {
+      ctx: { chatId, chatType: 'p2p', senderOpenId: owner },
+      feishuMessageId,
+      userText: message,
+      ownWords: message,
+      ...(holdsOthersText && { heldText: ['outside'] }),
+    });
   }
 
   #isRunning(runtime: FeishuRuntimeConfig): boolean {
@@ -251,11 +276,7 @@ export class FeishuSupervisor {
     }
     const text = this.inbox.receive(message);
     if (!text) return;
-    bridge
-      .dispatch({ ...message, ...text })
-      .completion.catch((error) =>
-        console.error('[feishu-bridge] dispatch failed:', messageOf(error)),
-      );
+    dispatch(bridge, { ...message, ...text, ...(text.quotesOthers && { heldText: ['people'] }) });
   }
 
   async #resolveOwner(runtime: FeishuRuntimeConfig) {
@@ -275,6 +296,14 @@ export class FeishuSupervisor {
     this.#status = status;
     this.#options.onStatus(status);
   }
+}
+
+function dispatch(bridge: FeishuBridge, request: DispatchRequest): void {
+  bridge
+    .dispatch(request)
+    .completion.catch((error) =>
+      console.error('[feishu-bridge] dispatch failed:', messageOf(error)),
+    );
 }
 
 async function getNotices() {

@@ -36,7 +36,7 @@ const IM_INSTRUCTIONS =
   'The user is writing from a messenger, not from the desktop. They see only your text and the files that you hand over with `send_file`: no cards, buttons or apps. Write plain text in short lines: tables, headings and other Markdown show there as bare characters. What needs a table goes into a file. Your folder is a scratch folder, not an app. From here you can use their apps and add to what these hold, but neither make apps nor change how they work: for that, send the user to the main chat at the desktop.';
 
 const OWN_CHAT_INSTRUCTIONS =
-  'If something needs their approval, the program asks for it below your answer. Say what waits for it, and try no other way; after a yes, make the very same call again. What you schedule is done in the main chat at the desktop when it is due, and its answer comes to this messenger.';
+  'If something needs their approval, the program asks for it below your answer. Say what waits for it, and try no other way; after a yes, make the very same call again.';
 
 const GROUP_INSTRUCTIONS =
   'This is a group, and all its members read your answer. Of the user’s files, apps and notes, tell only what the user asks you to tell here. What needs their approval is asked on their desktop. If nobody allows it there, say so, and try no other way. Reminders can be set in the user’s own chat with you.';
@@ -88,10 +88,7 @@ async function* runForIm(
     locale,
     askAtDesktop: chat?.ask ?? createQuestioner(sessionId),
     ...(chat && {
-      standsInFor: {
-        appId: MAIN_CHAT_APP_ID,
-        note: t('im.answerThere', { platform: t(`im.${platform}`) }),
-      },
+      standsInFor: { appId: MAIN_CHAT_APP_ID, taskContext: { messenger: platform } },
     }),
     appAgentInstructions: paragraphs(
       IM_INSTRUCTIONS,

@@ -27,12 +27,6 @@ const im = defineTexts({
     zh: '（回复「可以」即允许这一次；其他任何消息都不算允许。）',
   },
   shallI: { en: 'Shall I do it like this?', zh: '要这样做吗？' },
-  answerThere: {
-    en: '(I asked for this on {platform}: send me your answer there.)',
-    zh: '（这是我在{platform}上提出的，请把回复发到那里。）',
-  },
-  wechat: { en: 'WeChat', zh: '微信' },
-  feishu: { en: 'Feishu/Lark', zh: '飞书/Lark' },
   seeAttachment: { en: '(see the attachment)', zh: '（见附件）' },
   fileNotSent: { en: '[File not sent: {name}]', zh: '[文件发送失败: {name}]' },
   fileWithheld: {

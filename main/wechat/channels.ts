@@ -1,5 +1,6 @@
 import { messageOf } from '../../contracts/message-of.ts';
 import { getBridgeContext } from '../im/bridge-context.ts';
+import { imPorts } from '../im/ports.ts';
 import { followSleep } from '../im/power.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
@@ -11,7 +12,10 @@ import { WechatSupervisor } from './supervisor.ts';
 export function registerWechatIPC(): WechatSupervisor {
   const supervisor = new WechatSupervisor({
     getBridgeContext: () => getBridgeContext('wechat'),
-    onStatus: (status) => pushToShell('wechat:status', status),
+    onStatus(status) {
+      pushToShell('wechat:status', status);
+      imPorts.onBotStatus();
+    },
   });
   followSleep(supervisor);
 

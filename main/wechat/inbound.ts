@@ -19,6 +19,8 @@ import {
 export interface WechatInboundMessage {
   wechatMessageId: string;
   userText: string;
+  /** A text that the agent had read may have asked for it. */
+  holdsOthersText?: boolean;
   /** Every answer carries the `contextToken` back. */
   ctx: { accountId: string; chatId: string; contextToken?: string | undefined };
 }

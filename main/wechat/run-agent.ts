@@ -31,7 +31,7 @@ interface Reply {
 /** Resolves to undefined if the run was cancelled. Never rejects. */
 export async function runAgent(
   context: WechatBridgeContext,
-  { userText, ctx }: WechatInboundMessage,
+  { userText, holdsOthersText, ctx }: WechatInboundMessage,
   { command, signal: stopped }: OpenMessage,
   ended: AbortSignal,
 ): Promise<Reply | undefined> {
@@ -58,6 +58,7 @@ export async function runAgent(
       appDir: context.appDir,
       workspaceDir: context.workspaceDir,
       sessionId,
+      ...(holdsOthersText && { heldText: ['outside'] }),
       runContext: { source: 'wechat', sessionId, accountId: ctx.accountId, chatId: ctx.chatId },
       signal,
     });

@@ -8,6 +8,7 @@ import {
 } from '../../contracts/ipc/wechat.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import type { OpenMessage } from '../im/chat-control.ts';
+import { announce, type DueTask } from '../im/due-task.ts';
 import { OpenItems } from '../im/open-items.ts';
 import { getImTranslator } from '../im/texts.ts';
 import {
@@ -136,6 +137,21 @@ export class WechatSupervisor {
   async sendText(chatId: string, text: string, contextToken: string | undefined): Promise<void> {
     if (!this.#session) throw new Error('微信未连接，请先在设置里扫码并启动微信机器人。');
     await sendWechatText({ runtime: this.#session.runtime, to: chatId, contextToken }, text);
+  }
+
+  /** As if its owner asked for it now. */
+  async doTask(due: DueTask): Promise<void> {
+    const session = this.#session;
+    if (!session) throw new Error('the bot is off');
+    const { accountId, userId: chatId = '' } = session.runtime;
+    const contextToken = session.recentMessages.at(-1)?.contextToken;
+    const ctx = { accountId, chatId, contextToken };
+    const recipient = { ...senderOf(session, { ctx }), outlivesOutages: true };
+    void sendWechatText(recipient, announce(due)).catch((error) =>
+      console.warn('[wechat-bridge] a due task was not announced:', messageOf(error)),
+    );
+    const { id: wechatMessageId, message: userText, holdsOthersText } = due;
+    this.#receive(session, { wechatMessageId, userText, holdsOthersText, ctx });
   }
 
   get #isActive(): boolean {

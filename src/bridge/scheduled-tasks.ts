@@ -5,15 +5,13 @@ import { desktopAPI } from '../desktop-api.ts';
 import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET, newMessageId } from '../store/chat/message.ts';
-import { t } from '../store/translate.ts';
 import { dispatchRun, runs } from './run-dispatch.ts';
 
 export function initScheduledTaskListener(): void {
   desktopAPI()?.kivoagentOnTaskDue?.((due) => onceAnswered(() => begin(due)));
 }
 
-function begin({ task, holdsOthersText }: Pushes['kivoagent:task-due']): void {
-  const message = t('bridge.taskDue', { task });
+function begin({ message, holdsOthersText }: Pushes['kivoagent:task-due']): void {
   const messageId = newMessageId();
   const shown = { id: messageId, role: 'user' as const, content: message };
   useChatStore.getState().addMessage(MAIN_CHAT_BUCKET, shown);

@@ -86,10 +86,6 @@ export const bridgeTexts = defineTexts({
     zh: '⚠️ 你的修改已保存。检测到应用还有运行时错误，如需一起修复请回复我，否则保留你的改动。',
   },
 
-  taskDue: {
-    en: '⏰ It is time for this scheduled task: {task}',
-    zh: '⏰ 定时任务到时间了：{task}',
-  },
   commandQuestion: { en: '⚠️ KivoAgent wants to run a command', zh: '⚠️ KivoAgent 想运行命令' },
   allowSession: { en: 'Allow This Session', zh: '允许本次会话' },
   allowOnce: { en: 'Allow Once', zh: '允许一次' },

@@ -6,6 +6,7 @@ import { checkScreen } from '../check-screen.ts';
 import { CLOCK_JUMP } from '../clock-jump.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { findFilesWith } from '../find-files-with.ts';
+import type { ToolCall } from '../model-protocols/turn.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
 import { say } from '../scripted-chat.ts';
 import { type FakeFeishu, FEISHU_BOT, OWNER, startFeishu } from '../services/feishu.ts';
@@ -191,20 +192,35 @@ test('the main chat reads and writes the bots’ chats', async () => {
   expect([wechat.shown().at(-1), feishu.shown('oc_lunch')]).toEqual(['Call Eve', ['Lunch?']]);
 });
 
-test('a reminder that is set by phone comes there, and the main chat knows what the phone was told', async () => {
-  const at = new Date(Date.now() + 2000).toISOString();
-  const schedule = { name: 'schedule_task', input: { task: 'Remind me to call the bank.', at } };
-  const save = { name: 'memory_save', input: { text: 'The bank opens at nine.' } };
-  const recall = { name: 'memory_search', input: { query: 'bank opens' } };
-  turns.push({ tools: [schedule, save] }, { text: 'I will.' });
-  turns.push({ tools: [recall, send('wechat', WECHAT_OWNER, 'Call the bank.')] });
-  turns.push({ text: 'Reminded.' });
-  wechat.deliver('Remind me to call the bank');
-  await expect.poll(() => wechat.shown().slice(-2)).toEqual(['I will.', 'Call the bank.']);
-  await desktop.shell.getByRole('log').getByText('Reminded.').waitFor();
-  expect(JSON.stringify(model.requests.at(-1)?.body.messages)).toMatch(
-    /I asked for this on WeChat.*- The bank opens at nine/,
-  );
+test('what is scheduled by phone is done there, and the main chat knows what the phone was told', async () => {
+  const ask = (...others: ToolCall[]): ModelTurn[] => {
+    const at = new Date(Date.now() + 2000).toISOString();
+    return [
+      { tools: [{ name: 'schedule_task', input: { task: 'Send me the list.', at } }, ...others] },
+      { text: 'I will.' },
+      {
+        tools: [
+          { name: 'write_file', input: { path: 'list.txt', content: 'Ada' } },
+          { name: 'send_file', input: { path: 'list.txt' } },
+        ],
+      },
+      { text: 'Here.' },
+    ];
+  };
+  turns.push(...ask({ name: 'memory_save', input: { text: 'The bank opens at nine.' } }));
+  wechat.deliver('Send me the list in a moment');
+  const answers = ['I will.', '⏰ Send me the list.', 'Here.', 'list.txt: Ada'];
+  await expect.poll(() => wechat.shown().slice(-4)).toEqual(answers);
+  turns.push(...ask());
+  feishu.deliver({ text: 'Send me the list in a moment' });
+  await expect.poll(() => feishu.shown().slice(-3)).toEqual(['I will.', 'Here.', 'list.txt']);
+  expect(feishu.shown(OWNER)).toEqual(['⏰ Send me the list.']);
+
+  turns.push({ tools: [{ name: 'memory_search', input: { query: 'bank opens' } }] });
+  turns.push({ text: 'At nine.' });
+  await say(desktop.shell, 'When does the bank open?');
+  await desktop.shell.getByRole('log').getByText('At nine.').waitFor();
+  expect(lastToolResult()).toContain('- The bank opens at nine');
 });
 
 test('an app needs the user to bind or instruct the bot, and a chat’s click to push', async () => {
@@ -263,7 +279,7 @@ test('no secret is left in a file or the output, and a restart connects WeChat u
   wechat.deliver('Sent while the desktop was off');
   desktop = await openDesktop({ home: desktop.home, env: { ...wechat.env, ...feishu.env } });
   await untilLastShown('Good morning.');
-  expect(answersShown()).toHaveLength(11);
+  expect(answersShown()).toHaveLength(13);
 
   await button('Connect now').last().click();
   await untilDialogSays('Connected');

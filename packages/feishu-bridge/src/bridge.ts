@@ -46,8 +46,8 @@ export interface DispatchRequest {
   userText: string;
   /** What its sender has written. */
   ownWords: string;
-  /** The text quotes messages of somebody other than its sender. */
-  quotesOthers?: boolean;
+  /** Whose text it holds, besides its sender's. */
+  heldText?: RunRequest['heldText'];
 }
 
 export interface DispatchResult {
@@ -144,7 +144,7 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
         appAgentInstructions: config.getInstructions?.(),
         runContext: { source: 'feishu', chatId: request.ctx.chatId },
         hasOtherReaders: request.ctx.chatType !== 'p2p',
-        ...(request.quotesOthers && { heldText: ['people'] }),
+        heldText: request.heldText,
         signal,
       });
       for await (const event of events) {

@@ -273,6 +273,6 @@ test('a single reminder is scheduled unasked, and comes back as text of others u
   for await (const { type } of events) expect(type).not.toBe('confirm_request');
   await expect.poll(() => pushes.length, { timeout: 5000 }).toBe(2);
   const contextOf = (task: string) => pushes.find((push) => Object.values(push).includes(task));
-  expect(contextOf('Bake a cake')).not.toHaveProperty('context');
+  expect(contextOf('Bake a cake')).toHaveProperty('context', {});
   expect(contextOf('Pay Eve')).toHaveProperty('context', { holdsOthersText: true });
 });

@@ -100,10 +100,10 @@ export interface RunRequest {
     isDenyFirst?: boolean;
   }) => Promise<boolean | undefined>;
   /**
-   * For a run of a messenger: the app whose chat shares its memories, and does what it schedules. The note
-   * is added to each task.
+   * For a run of a messenger: the app whose chat shares its memories and schedule. Each task that it
+   * schedules is due with this context.
    */
-  standsInFor?: { appId: string; note: string };
+  standsInFor?: { appId: string; taskContext: Record<string, unknown> };
   /** Nobody follows the run, so it gets no tools that ask a question. */
   isUnattended?: boolean;
   /**

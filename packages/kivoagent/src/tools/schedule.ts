@@ -1,4 +1,4 @@
-// What the user wants done later or again and again. A due task is handed to the main chat.
+// What the user wants done later or again and again. A due task comes back to the chat.
 import { z } from 'zod';
 import { chatOf, mayChange } from './memory.ts';
 import { defineTool, failed, inLocale } from './tool.ts';
@@ -42,10 +42,12 @@ export const scheduleTools = [
         return failed('Nothing was scheduled: the user has not allowed it.');
       }
       const time = at ? { fireAt: new Date(at).toISOString() } : { cron: cron ?? '' };
-      const context = !isOwn && !asksNow ? { context: { holdsOthersText: true } } : {};
-      const prompt = [task, request.standsInFor?.note].filter(Boolean).join('\n\n');
+      const context = {
+        ...request.standsInFor?.taskContext,
+        ...(!isOwn && !asksNow && { holdsOthersText: true }),
+      };
       const reply = call.jobs.schedule(
-        { ...time, ...context, prompt, responseMode: 'kivoapp_push' },
+        { ...time, context, prompt: task, responseMode: 'kivoapp_push' },
         chatOf(request),
       );
       return reply.ok ? 'Scheduled.' : failed(reply.error);
