@@ -49,9 +49,15 @@ export class PageKeyboard {
     await this.#ask([...this.#page.frameSet], 'end-return');
   }
 
-  async release(continueTyping?: ContinueTyping): Promise<void> {
-    await this.compositor?.runAndWait({ do: 'end-hold', id: this.#page.id });
-    await this.give(continueTyping);
+  /**
+   * `continueTyping` finds the field for the text. Keys that come once the hold has ended must not overtake
+   * it: the window may tell of them first.
+   */
+  release(continueTyping?: ContinueTyping): Promise<void> {
+    return this.#enqueue(async () => {
+      await this.compositor?.runAndWait({ do: 'end-hold', id: this.#page.id });
+      await this.#give(continueTyping);
+    });
   }
 
   /** Settles once the page's frames have no keys to return. Those of a frame that goes would be lost. */
@@ -62,16 +68,17 @@ export class PageKeyboard {
     }
   }
 
-  /** `continueTyping` finds the field for the text. */
-  give(continueTyping?: ContinueTyping): Promise<void> {
-    if (this.#isDue && !continueTyping) return this.#last;
+  give(): Promise<void> {
+    if (this.#isDue) return this.#last;
     this.#isDue = true;
-    this.#last = this.#last
-      .then(() => {
-        this.#isDue = false;
-        return this.#give(continueTyping);
-      })
-      .catch(() => {});
+    return this.#enqueue(() => {
+      this.#isDue = false;
+      return this.#give();
+    });
+  }
+
+  #enqueue(step: () => Promise<void>): Promise<void> {
+    this.#last = this.#last.then(step).catch(() => {});
     return this.#last;
   }
 
