@@ -35,6 +35,10 @@ export function start(): Disposer {
       throw error;
     }
   });
+  handle('sdk-iframe:note-handoff', async (draftId) => {
+    await (await import('./note-handoff.ts')).noteHandoff(draftId);
+    return { ok: true };
+  });
   return (trigger) => launcher.current?.stop(trigger);
 }
 

@@ -417,6 +417,8 @@ export interface SessionEntry {
   updated: string;
   messageCount: number;
   archived: boolean;
+  /** Its messages hold text that others may have written. */
+  holdsOthers?: boolean;
 }
 
 export interface HistoryMessage {

@@ -4,6 +4,7 @@ import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { filesSinceLastText } from '../../bridge/attachments.ts';
 import { runs } from '../../bridge/run-dispatch.ts';
 import { sendMessage } from '../../bridge/send-message.ts';
+import { desktopAPI } from '../../desktop-api.ts';
 import { appNameOf } from '../../store/apps/app-entry.ts';
 import { trackEvent } from '../../store/apps/app-files.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
@@ -53,7 +54,7 @@ export async function sendFromMainChat(text: string, agentId: string): Promise<v
 /** The app builder's chats live in the shell's top window. */
 const handOff = (handoff: Handoff) => (isInsideIframeWindow() ? postToHost : takeHandoff)(handoff);
 
-export function takeHandoff(handoff: Handoff): void {
+export async function takeHandoff(handoff: Handoff): Promise<void> {
   const { prompt, attachments } = handoff;
   const { locale } = useUIStore.getState();
   const promptLength = prompt.length;
@@ -63,6 +64,7 @@ export function takeHandoff(handoff: Handoff): void {
     return;
   }
   const appId = useAppStore.getState().createDraftApp(locale);
+  await desktopAPI()?.noteMainChatHandoff?.(appId);
   saveDraftInitialPrompt(appId, prompt, attachments);
   nameDraft(appId, handoff.request);
   editApp(appId);

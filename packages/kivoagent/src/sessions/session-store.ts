@@ -43,6 +43,9 @@ interface SessionList {
   sessions: StoredEntry[];
 }
 
+const holdsTextOfOthers = ({ heldText = [] }: Pick<StoredEntry, 'heldText'>) =>
+  heldText.some((source) => source !== 'files');
+
 const safeName = (id: string) => id.replace(/[^A-Za-z0-9_.-]/g, '_');
 
 // List files are updated synchronously, so concurrent runs of one app cannot overwrite each other's
@@ -55,11 +58,11 @@ export class SessionStore {
   }
 
   list(appId: string): SessionEntry[] {
-    return this.#read(appId).sessions.map(
-      ({ sessionId, title, created, updated, messageCount, archived }) => {
-        return { sessionId, title, created, updated, messageCount, archived };
-      },
-    );
+    return this.#read(appId).sessions.map((entry) => {
+      const { sessionId, title, created, updated, messageCount, archived } = entry;
+      const holdsOthers = holdsTextOfOthers(entry);
+      return { sessionId, title, created, updated, messageCount, archived, holdsOthers };
+    });
   }
 
   activeId(appId: string): string | undefined {
@@ -182,7 +185,7 @@ export class SessionStore {
     return this.#read(appId).sessions.some(
       ({ sessionId: id, heldText, created, updated }) =>
         id !== sessionId &&
-        heldText?.some((source) => source !== 'files') &&
+        holdsTextOfOthers({ heldText }) &&
         time >= Date.parse(created) &&
         time <= Date.parse(updated),
     );
