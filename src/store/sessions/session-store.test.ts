@@ -81,3 +81,21 @@ test('a message that never reached the agent stays in its conversation after a r
   await restarted.useSessionStore.getState().deleteSession('main-chat', 'old');
   expect([...storage.values()].join()).not.toContain('Hello');
 });
+
+test.each([
+  ['old', 'Stored'],
+  ['another', 'Hi'],
+])('after a restart, the stored chat of the session "%s" shows "%s"', async (shown, first) => {
+  vi.stubGlobal('localStorage', new MemoryStorage());
+  onTestFinished(() => void vi.unstubAllGlobals());
+  useSessionStore.setState({ activeSessionId: null });
+  useSessionStore.setState({ activeSessionId: shown });
+
+  vi.resetModules();
+  const { useSessionStore: restarted } = await import('./session-store.ts');
+  const { useChatStore: chat } = await import('../chat/chat-store.ts');
+  chat.getState().addMessage(MAIN_CHAT_BUCKET, { role: 'user', content: 'Stored' });
+  restarted.setState({ currentAppId: 'main-chat' });
+  await restarted.getState().fetchSessions('main-chat');
+  expect(chat.getState().getMessages(MAIN_CHAT_BUCKET)[0]?.content).toBe(first);
+});

@@ -51,6 +51,8 @@ interface LeftChat {
 const leftChats = new Map<string, LeftChat>();
 const MAX_LEFT_CHATS = 20;
 const leftChatKey = (sessionId: string) => `kivostrell-left-chat:${sessionId}`;
+/** Whose messages the main chat holds. After a restart, the engine may have lost its active session. */
+const SHOWN_KEY = 'kivostrell-shown-session';
 /** A run that is stopped by leaving its chat updates the session up to this much later. */
 const LEAVE_GRACE_MS = 5_000;
 
@@ -121,12 +123,14 @@ export const useSessionStore = create<SessionState>()((set, get) => {
         return;
       }
       const { activeSessionId } = listed;
+      const shownId = get().activeSessionId ?? readPreference(SHOWN_KEY) ?? activeSessionId;
       set({ ...listed, loading: false });
+      const isAnothers = shownId !== activeSessionId;
       const isEmpty = chat().getMessages(MAIN_CHAT_BUCKET).length === 0;
-      const isOutdated = appId !== previousAppId || isEmpty;
+      const isOutdated = appId !== previousAppId || isEmpty || isAnothers;
       // While a run is in flight, the engine's transcript lags behind the chat.
       if (activeSessionId && isOutdated && !isMainChatAnswering()) {
-        if (isEmpty && restoreCachedChat(activeSessionId)) return;
+        if ((isEmpty || isAnothers) && restoreCachedChat(activeSessionId)) return;
         await loadHistoryIntoChat(appId, activeSessionId, () => {
           const now = get();
           return now.currentAppId === appId && now.activeSessionId === activeSessionId;
@@ -217,6 +221,10 @@ export const useSessionStore = create<SessionState>()((set, get) => {
     archiveSession: (appId, sessionId) => remove('kivoagentSessionArchive', appId, sessionId),
     deleteSession: (appId, sessionId) => remove('kivoagentSessionDelete', appId, sessionId),
   };
+});
+
+useSessionStore.subscribe(({ activeSessionId }, before) => {
+  if (activeSessionId !== before.activeSessionId) writePreference(SHOWN_KEY, activeSessionId);
 });
 
 function keepLeftChat(sessionId: string, messages: ChatMessage[]): void {
