@@ -5,7 +5,7 @@ import { useT } from '../../../store/translate.ts';
 import { MermaidFence } from '../diagram/MermaidFence.tsx';
 import { keepScrollable } from '../keep-scrollable.ts';
 import type { Token, Tokens } from '../text/parse-markdown.ts';
-import { decodeEntities, isLineBreakTag, plainText } from '../text/plain-text.ts';
+import { decodeEntities, isLineBreakTag, plainText, safeUrl } from '../text/plain-text.ts';
 import { CodeBlock } from './CodeBlock.tsx';
 import { fenceLanguage } from './code-language.ts';
 import { OutsideImage } from './OutsideImage.tsx';
@@ -212,15 +212,6 @@ function Anchor({ url, children }: { url: string; children: ReactNode }) {
 function Image({ image }: { image: Tokens.Image }) {
   const { href, text, title } = image;
   return <OutsideImage url={safeUrl(href)} alt={text} title={title ?? undefined} />;
-}
-
-/**
- * Rejects schemes that could run code or reach the local system, and relative URLs, which would
- * resolve against the shell itself.
- */
-function safeUrl(written: string): string | undefined {
-  const url = decodeEntities(written);
-  return /^(?:https?|ircs?|mailto|xmpp):/i.test(url) ? url : undefined;
 }
 
 function Checkbox({ isChecked }: { isChecked: boolean }) {

@@ -2,13 +2,16 @@
 import { Marked, Renderer } from 'marked';
 import { escapeHtml } from '../../../../contracts/escape-html.ts';
 import { parseMarkdown } from './parse-markdown.ts';
-import { isLineBreakTag } from './plain-text.ts';
+import { isLineBreakTag, safeUrl } from './plain-text.ts';
 
 const writer = new Marked({
   renderer: {
     html: ({ raw }) => (isLineBreakTag(raw) ? '<br>' : escapeHtml(raw)),
     // Its address could tell somebody what the answer says.
     image: ({ text }) => escapeHtml(text),
+    link({ href, tokens }) {
+      return safeUrl(href) ? false : this.parser.parseInline(tokens);
+    },
     // The chat shows single line breaks too.
     text(token) {
       return Renderer.prototype.text.call(this, token).replaceAll('\n', '<br>');

@@ -78,13 +78,16 @@ test('a copied message is what the chat shows of it', () => {
   for (const [role, content, copied] of cases) expect(copiedText({ role, content })).toBe(copied);
 });
 
-test('a copied answer keeps its formatting, but loads no image', () => {
+test('a copied answer keeps its formatting and the links that work in the chat, but loads no image', () => {
   const answer =
     '**610** hours\nin <b>March</b> & April ![sum](https://x.org/?610)\n\n| a |\n|---|\n| 1[^1] |';
   expect(formattedText(answer).replaceAll('\n', '')).toBe(
     '<p><strong>610</strong> hours<br>in &lt;b&gt;March&lt;/b&gt; &amp; April sum</p>' +
       '<table><thead><tr><th>a</th></tr></thead><tbody><tr><td>1[1]</td></tr></tbody></table>',
   );
+  expect(
+    formattedText('[One](https://x.org/) [*two*](notes.md) [three](javascript:alert(1))'),
+  ).toBe('<p><a href="https://x.org/">One</a> <em>two</em> three</p>\n');
 });
 
 test('the first line keeps its code indent, and the last line can define a link', () => {

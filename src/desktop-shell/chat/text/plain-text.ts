@@ -15,6 +15,15 @@ export function decodeEntities(text: string): string {
   });
 }
 
+/**
+ * Rejects schemes that could run code or reach the local system, and relative URLs, which would
+ * resolve against the shell itself.
+ */
+export function safeUrl(written: string): string | undefined {
+  const url = decodeEntities(written);
+  return /^(?:https?|ircs?|mailto|xmpp):/i.test(url) ? url : undefined;
+}
+
 export const isLineBreakTag = (html: string) => /^<br\s*\/?>$/i.test(html.trim());
 
 export function plainText(tokens: readonly Token[] = []): string {
