@@ -55,9 +55,14 @@ export function addNotice(text: string, severity: SystemSeverity = 'info'): void
 }
 
 /** A notice that stands once in the transcript, however often it is written. */
-export function upsertNotice(id: string, text: string, severity: SystemSeverity = 'info'): void {
+export function upsertNotice(
+  id: string,
+  text: string,
+  severity: SystemSeverity = 'info',
+  reason?: string,
+): void {
   replaceItem(id);
-  addItem({ type: 'system', id, text, severity, defaultVisible: true });
+  addItem({ type: 'system', id, text, severity, defaultVisible: true, ...(reason && { reason }) });
 }
 
 export function addDiscardNotice(): void {
@@ -96,6 +101,7 @@ function turnsOf(item: TranscriptMessage): TranscriptTurn[] {
     case 'user_message':
       return [{ role: 'user', text: text.slice(0, 2000) }];
     case 'system':
+      if (item.reason) return [{ role: 'assistant', text: item.reason }];
       return item.isForAgent ? [{ role: 'user', text }] : [];
     case 'choice_tag': {
       const label = item.label.trim() || t('transcript.chosen');

@@ -337,6 +337,8 @@ test.each(['a stop', 'a refusal', 'a restart'])(
     for (const { localPaths, prompt } of starts) {
       expect(localPaths, prompt).toContain('/sketch.png');
     }
+    const told = JSON.stringify(starts.at(-1)?.transcriptContext);
+    expect(told.includes(refused.resultText)).toBe(reason === 'a refusal');
   },
 );
 

@@ -68,7 +68,7 @@ function showEnd(runId: string, end: Exclude<RunEnd, { kind: 'delivered' }>): Sd
       upsertNotice(noticeId, t('chat.stopped'));
       return { type: 'aborted', runId };
     case 'failed':
-      upsertNotice(noticeId, end.notice ?? end.message, 'error');
+      upsertNotice(noticeId, end.notice ?? end.message, 'error', end.message);
       return { type: 'error', runId, message: end.message };
     case 'stuck':
       showStuckCard(runId);

@@ -44,6 +44,8 @@ interface SystemMessage {
   defaultVisible: boolean;
   /** Also tells the agent, whose earlier answers it corrects. */
   isForAgent?: true;
+  /** Why the run failed. It was shown in the run's steps, and the user may ask about it. */
+  reason?: string;
 }
 
 export interface AssistantText {
