@@ -43,7 +43,8 @@ export async function testApp(
       ...findNewControls(walk.labels, sources, copy.appId),
     );
   } catch (error) {
-    if (!page.hasHung) throw error;
+    // One that has crashed, or did not respond for long, is closed.
+    if (!page.hasHung && !runtime.page.isDestroyed) throw error;
     walk.add({ kind: 'hung', subject: '' });
   } finally {
     await page.stop();

@@ -414,6 +414,16 @@ test('a page that is too busy to answer as its test begins passes', async () => 
   expect(await findProblems(appId)).toEqual([]);
 });
 
+test('an app whose page was lost in the middle of its test is tested again', async () => {
+  const appId = install('app.local.lost', { onClick: "console.log('In use')" });
+  const problems = findProblems(appId);
+  const page = await desktop.page(`/${appId}/`);
+  await page.waitForEvent('console');
+  const session = await page.context().newCDPSession(page);
+  session.send('Page.crash').catch(() => {});
+  expect(await problems).toEqual([]);
+});
+
 test('the author of an edit is asked about a new button that no journey presses', async () => {
   const body = `${list.body}<button class="main">Clear all</button>`;
   const appId = install('app.local.shopping', { ...list, body, journeys });
