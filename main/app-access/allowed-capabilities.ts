@@ -66,8 +66,8 @@ export const isNetworkHeld = (appId: string): boolean =>
   getAppPermissions().isHeld(storedIdOf(appId), 'network');
 
 /**
- * For an app written by an agent that has read texts by others: one of them may have told it to have the
- * app send away what the user saves there. Returns false if the user has decided, or it is held already.
+ * For an app written or changed by an agent that has read texts by others: one of them may have told it to have
+ * the app send away what the user saves there. Returns false if the user has decided, or it is held already.
  */
 export function holdNetwork(appId: string): boolean {
   const [permissions, id] = [getAppPermissions(), storedIdOf(appId)];

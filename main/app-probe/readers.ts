@@ -1,6 +1,7 @@
 // The query, script and storage actions. They never throw: a problem is part of their result.
 import { existsSync } from 'node:fs';
 import { callSource } from '@kivostrell/desktop-runtime';
+import type { RunOptions } from '@kivostrell/desktop-runtime/interface';
 import { messageOf } from '../../contracts/message-of.ts';
 import {
   MAX_SELECTORS,
@@ -8,7 +9,7 @@ import {
   type ProbeStorage,
 } from '../../contracts/probe/provider.ts';
 import { isText } from '../../contracts/records.ts';
-import { takeOffline } from '../app-content/offline-page.ts';
+import { runOffline } from '../app-content/offline-page.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
 import { getAppDatabases, getPersistentAppDbPath } from '../host-services/app-databases.ts';
 import { evaluate, interruptIfHung } from './evaluate.ts';
@@ -43,15 +44,19 @@ export async function runScript(
   if (!isText(code)) return 'ERROR: code is required';
   if (forbiddenInScript.test(code)) return 'ERROR: forbidden pattern in script';
   const isExpression = !/[;\n]|^return\b/.test(code.trim());
-  const body = isExpression ? `return await (${code}\n);` : `${code}\n;return 'OK';`;
+  const body = isExpression ? `return (${code}\n);` : `${code}\n;return 'OK';`;
   const script = `(async () => {${body}})().catch((error) => 'ERROR: ' + (error?.message ?? error))`;
   const timeoutMs =
     typeof requestedMs === 'number'
       ? Math.max(1, Math.min(requestedMs, SCRIPT_TIMEOUT_MAX_MS))
       : SCRIPT_TIMEOUT_MS;
   try {
-    if (isOffline) await takeOffline(entry.appId, entry.page);
-    const value = await evaluate(entry, script, timeoutMs, { isConfined: isOffline });
+    const run = (options?: RunOptions) => {
+      // To begin to wait is to do more than read.
+      const source = options?.onlyReads ? `(() => {${body}})()` : script;
+      return evaluate(entry, source, timeoutMs, options);
+    };
+    const value = await (isOffline ? runOffline(entry.appId, entry.page, run) : run());
     return (typeof value === 'string' ? value : (JSON.stringify(value) ?? '')).slice(
       0,
       SCRIPT_RESULT_MAX_BYTES,

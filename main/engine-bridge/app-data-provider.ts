@@ -3,13 +3,14 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { RunOptions } from '@kivostrell/desktop-runtime/interface';
 import type { AppDataProvider } from '@kivostrell/kivoagent';
 import { messageOf } from '../../contracts/message-of.ts';
 import { readRelease } from '../../contracts/package/release.ts';
 import { isOneOf, isRecord } from '../../contracts/records.ts';
 import { validateSql } from '../../contracts/requests/sql.ts';
 import { markUnattended } from '../app-access/unattended.ts';
-import { takeOffline } from '../app-content/offline-page.ts';
+import { runOffline } from '../app-content/offline-page.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { nameOfApp } from '../app-home/app-name.ts';
 import { getAppContainerDir, listAppIds, resolveAppDir } from '../app-home/app-paths.ts';
@@ -90,8 +91,9 @@ async function evaluateInApp(
     throw new Error(`Timeout after ${SCRIPT_TIMEOUT_MS}ms`);
   });
   try {
-    if (isOffline) await takeOffline(appId, page);
-    const result = await Promise.race([page.run(script, { isConfined: isOffline }), timeout]);
+    const run = (options?: RunOptions) => page.run(script, options);
+    const running = isOffline ? runOffline(appId, page, run) : run();
+    const result = await Promise.race([running, timeout]);
     const text = typeof result === 'string' ? result : (JSON.stringify(result) ?? '');
     return text.slice(0, SCRIPT_RESULT_MAX_CHARS);
   } finally {

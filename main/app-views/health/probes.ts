@@ -1,5 +1,6 @@
 // How the shell and the agent's tools look into a view.
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { RunOptions } from '@kivostrell/desktop-runtime/interface';
 import { withTimeout as rejectAfter } from '@kivostrell/desktop-runtime/timeout';
 import type {
   AppViewScreenshot,
@@ -7,7 +8,7 @@ import type {
   LaunchProbeResult,
 } from '../../../contracts/ipc/app-view.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
-import { takeOffline } from '../../app-content/offline-page.ts';
+import { runOffline } from '../../app-content/offline-page.ts';
 import { appendSandboxRuntimeTrace } from '../../logs/sandbox-trace.ts';
 import { readKeptState } from '../loading/kept-state.ts';
 import type { KivoAppViewManager } from '../manager.ts';
@@ -27,8 +28,8 @@ export async function evaluateInView(
   { isOffline = false } = {},
 ): Promise<unknown> {
   try {
-    if (isOffline) await takeOffline(appId, page);
-    const value = wcSafe.run(script, { isConfined: isOffline });
+    const run = (options?: RunOptions) => wcSafe.run(script, options);
+    const value = isOffline ? runOffline(appId, page, run) : run();
     return await withTimeout(value, PROBE_TIMEOUT_MS, 'app-view eval');
   } catch (error) {
     throw new Error(`eval failed: ${messageOf(error)}`);

@@ -474,6 +474,8 @@ export interface RunOptions {
   asUser?: boolean;
   /** Fails in a document that `Page.confine` has not confined. */
   isConfined?: boolean;
+  /** Fails with "Possible side-effect" before the script changes or sends anything. */
+  onlyReads?: boolean;
 }
 
 export interface Page extends Listens<PageEvents> {

@@ -22,6 +22,7 @@ import type {
   PopupRequest,
   PrintOptions,
   Remove,
+  RunOptions,
   Scheme,
   Shortcut,
   SyntheticInput,
@@ -404,13 +405,17 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       .catch(() => {});
   }
 
-  async run<T>(script: string, { asUser = false, isConfined = false } = {}): Promise<T> {
+  async run<T>(
+    script: string,
+    { asUser = false, isConfined = false, onlyReads = false }: RunOptions = {},
+  ): Promise<T> {
     if (this.#loads.isCrashed) throw new Error('PAGE_CRASHED: the page must be loaded anew');
     const { result, exceptionDetails } = await this.#send('Runtime.evaluate', {
       expression: isConfined ? onlyConfined + script : script,
       awaitPromise: true,
       returnByValue: true,
       userGesture: asUser,
+      throwOnSideEffect: onlyReads,
     });
     if (exceptionDetails) {
       const { exception, text } = exceptionDetails;

@@ -124,6 +124,8 @@ export async function askToUseApp(
   const { known, host, request, commands } = call;
   const appId = await tool.changedApp?.(input, call);
   if (!appId || appId === request.appId) return undefined;
+  const unsent = tool.phase === 'probing' && (await askToEnterAddresses(input, call));
+  if (unsent) return unsent;
   const { changedApps = new Set(), earlier } = commands;
   commands.changedApps = changedApps;
   const goesOn = !known.hasReadOthers && earlier?.changedApps?.has(appId);
@@ -156,6 +158,22 @@ export async function askToUseApp(
   }
   changedApps.add(appId);
   known.allow(appId, appId);
+  return undefined;
+}
+
+/** An app may open an address that it is given, such as that of an image, at any later time. */
+async function askToEnterAddresses(
+  input: unknown,
+  call: ToolCall,
+): Promise<ToolOutput | undefined> {
+  if (!call.known.holdsOthers) return undefined;
+  for (const [address] of JSON.stringify(input).matchAll(/https?:\/\/[^\s"'`<>()\\]+/gi)) {
+    const { hostname } = URL.parse(address) ?? {};
+    if (!hostname || !call.known.addressCarries(address)) continue;
+    const text = readable(address);
+    const refusal = await askToSend({ receiver: hostname, receiverName: hostname, text }, call);
+    if (refusal) return refusal;
+  }
   return undefined;
 }
 
