@@ -50,9 +50,12 @@ export async function endBuild(
   if (!hasDelivered && !isWaiting) endWithoutApp(run, ended.finalText);
 }
 
-/** Only in the chat: a repair's marker also reports its outcome, so it is always taken. */
+/**
+ * Only in the chat: a repair's marker also reports its outcome, so it is always taken. So is a resumed run's:
+ * the program may have been closed after the app was written, but before it was checked.
+ */
 function announcesNoChange(run: CurrentRun, appId: string, marker: ReadyMarker): boolean {
-  if (!isFromUser(run) || marker.editPatch) return false;
+  if (!isFromUser(run) || run.isResume || marker.editPatch) return false;
   return findInstalledApp(appId) !== undefined && !run.build.mayHaveChanged(appId);
 }
 

@@ -204,6 +204,16 @@ test('an update that cannot be repaired is taken back', async () => {
   await expect.poll(() => readCopy('Tally')).toEqual(before);
 });
 
+test('a new app that a quit has kept from being tested is tested and opened after "Continue"', async () => {
+  await ask('Make me a clock', write('Clock', filesOf('Clock')), { text: ready('Clock') });
+  await desktop.shell.getByText('Testing the app').waitFor();
+  await desktop.close({ keepsHome: true });
+  desktop = await openScriptedChat(model, desktop.home);
+  turns.push({ text: ready('Clock') });
+  await answerOffer('Continue');
+  await shown('Clock', 'h1').toBe('Clock');
+});
+
 test('a quit in the middle of a repair takes the update back', async () => {
   const before = readCopy('Tally');
   const broken = write('Tally', { 'a.js': 'count = ;' });

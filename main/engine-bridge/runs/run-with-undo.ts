@@ -54,6 +54,7 @@ export async function* runWithUndo(
       guideBundle: (await readAppBundle(appId)) ?? undefined,
       appAgentInstructions: instructionsFor({ appId, op }),
       resumedAppIds: [...resumed.keys()],
+      isResumed: chatKind === 'resume',
       signal: stop.signal,
       onBegun: (known) => {
         work.known = known;

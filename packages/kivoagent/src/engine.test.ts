@@ -487,6 +487,14 @@ test.each([
   expect(JSON.stringify(server.requests.at(-1)?.body.messages.at(-1))).not.toContain('last run');
 });
 
+test('who goes on with a complete answer gets its apps reported again', async () => {
+  const { say, server } = await open([{ text: 'It is ready.' }, { text: 'Once more.' }]);
+  await say('Make an app');
+  await say('Continue', { isResumed: true });
+  const asked = JSON.stringify(server.requests.at(-1)?.body.messages.at(-1));
+  expect(asked).toContain('Report them as ready once more');
+});
+
 test('a question ends the run, and the answer resumes it', async () => {
   const { say, server, engine } = await open([
     {

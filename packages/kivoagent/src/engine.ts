@@ -353,7 +353,8 @@ class Engine implements KivoAgentEngine {
       ...(last && decidedAfter(last)),
     };
     this.#lastRequests.set(key, { sources: known.newSources, commands });
-    const note = noteFor({ ...begun, appEvents, resumedAppIds: request.resumedAppIds });
+    const { resumedAppIds, isResumed } = request;
+    const note = noteFor({ ...begun, appEvents, resumedAppIds, isResumed });
     return { transcript, known, commands, work, note, memories: recall(request, this.#memory) };
   }
 

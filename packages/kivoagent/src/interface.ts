@@ -86,6 +86,8 @@ export interface RunRequest {
   heldText?: readonly TextSource[];
   /** The host has put back what an interrupted run had changed in these apps. */
   resumedAppIds?: readonly string[];
+  /** The user wants to go on with the last run, whose end the host did not see or could not handle. */
+  isResumed?: boolean;
   /** Others read the answer, so the run gets none of the user's memories. */
   hasOtherReaders?: boolean;
   /** A user can answer this run's gates. Otherwise anything that needs approval is refused. */

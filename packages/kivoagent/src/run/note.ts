@@ -33,11 +33,13 @@ export function noteFor({
   interruption,
   error,
   resumedAppIds = [],
+  isResumed,
 }: {
   appEvents: string[];
   interruption?: Interruption | undefined;
   error?: string | undefined;
   resumedAppIds?: readonly string[] | undefined;
+  isResumed?: boolean | undefined;
 }): string {
   const parts = [`It is ${new Date().toString()}.`];
   if (interruption) parts.push(interruptions[interruption]);
@@ -50,6 +52,10 @@ export function noteFor({
     );
   } else if (interruption) {
     parts.push('What it changed may have been undone. Look before you build on it.');
+  } else if (isResumed) {
+    parts.push(
+      'Your last answer was complete, but the program was closed before it had checked the apps that the answer reports as ready. Report them as ready once more, so that it checks and opens them now.',
+    );
   }
   if (appEvents.length > 0) parts.push(`Events from the app since then:\n${appEvents.join('\n')}`);
   return parts.join('\n\n');
