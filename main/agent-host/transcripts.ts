@@ -5,13 +5,8 @@ import { join } from 'node:path';
 import type { ChatMessage, SessionRecord } from '@kivostrell/agent-sdk/host';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import { sanitizeAppId } from '../app-home/app-paths.ts';
-import { getKivoAgentEngine } from '../engine-bridge/engine-bridge.ts';
-import {
-  getAppAgentDir,
-  getKivoAgentSessionDir,
-  getMemoryDbPath,
-} from '../engine-bridge/engine-folders.ts';
-import { getKivoAgentModule } from '../engine-bridge/engine-module.ts';
+import { openSessions } from '../engine-bridge/engine-bridge.ts';
+import { getAppAgentDir, getKivoAgentSessionDir } from '../engine-bridge/engine-folders.ts';
 
 const fileOf = ({ appId, name }: SessionRecord) => join(getAppAgentDir(appId), `${name}.json`);
 
@@ -38,14 +33,11 @@ export function saveTranscript(session: SessionRecord, messages: readonly ChatMe
  * same id starts afresh.
  */
 export async function removeTranscripts(appId: string): Promise<void> {
-  const engine = getKivoAgentEngine();
-  const sessionDir = getKivoAgentSessionDir();
-  if (engine) {
-    for (const { sessionId } of await engine.listSessions(appId)) {
-      await engine.deleteSession(appId, sessionId).catch(() => {});
+  if (existsSync(join(getKivoAgentSessionDir(), `${sanitizeAppId(appId)}.logs`))) {
+    const sessions = await openSessions();
+    for (const { sessionId } of await sessions.listSessions(appId)) {
+      await sessions.deleteSession(appId, sessionId).catch(() => {});
     }
-  } else if (existsSync(join(sessionDir, `${sanitizeAppId(appId)}.logs`))) {
-    (await getKivoAgentModule()).deleteStoredSessions(sessionDir, appId, getMemoryDbPath());
   }
   await rm(getAppAgentDir(appId), { recursive: true, force: true });
 }

@@ -2,7 +2,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Desktop } from '@kivostrell/desktop-runtime/interface';
-import type { KivoAgentEvent } from '@kivostrell/kivoagent';
+import type { KivoAgentEvent, SessionEntry } from '@kivostrell/kivoagent';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { type ModelTurn, startModelServer } from '../../testing/model-server.ts';
@@ -330,6 +330,25 @@ test('the main process can run an app’s chat and update an app', async () => {
   expect(await runAppUpdate(engine, change)).toMatchObject({ ok: false });
   expect(readFileSync(inApp('index.html'), 'utf8')).toBe('<h1>Coffee</h1>');
   expect(events).toEqual([]);
+});
+
+test('conversations can be read and changed while there is no engine', async () => {
+  const active = await requireEngine().getActiveSessionId(appId);
+  const operate = async () => {
+    const { sessionId } = (await call('kivoagent:session-create', appId)) as { sessionId: string };
+    await call('kivoagent:session-rename', appId, sessionId, 'Milk');
+    await call('kivoagent:session-switch', appId, active);
+    const listed = (await call('kivoagent:session-list', appId)) as { sessions: SessionEntry[] };
+    const history = await call('kivoagent:session-history', appId, active);
+    await call('kivoagent:session-delete', appId, sessionId);
+    return { ...listed, sessions: listed.sessions.map(({ title }) => title), history };
+  };
+  const withEngine = await operate();
+  expect(withEngine).toMatchObject({ activeSessionId: active, history: { ok: true } });
+  expect(withEngine.sessions).toContain('Milk');
+  await call('kivoagent:dispose');
+  expect(await operate()).toEqual(withEngine);
+  await call('kivoagent:start', route);
 });
 
 test('merging or deleting an app ends the run that works on it, without its half-done edits', async () => {

@@ -1,11 +1,13 @@
 // The agent engine's interface to the rest of the main process.
-import type { KivoAgentEngine, ToolRouter } from '@kivostrell/kivoagent';
+import type { KivoAgentEngine, SessionOperations, ToolRouter } from '@kivostrell/kivoagent';
 import { endAllTrees } from '@kivostrell/node-kit/process-tree';
 import type { StartConfig } from '../../contracts/ipc/engine.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { drainAndScanDomainSeeds } from './domain-seeds.ts';
+import { getKivoAgentSessionDir, getMemoryDbPath } from './engine-folders.ts';
 import { EngineHost } from './engine-host.ts';
+import { getKivoAgentModule } from './engine-module.ts';
 import { engineBridgePorts } from './ports.ts';
 import { wrapEngineForSdkRunScope } from './runs/run-scope.ts';
 import { repeatKivoAgentBootstrap } from './side-channels.ts';
@@ -41,6 +43,13 @@ export function requireEngine(errorMessage = 'Engine not started'): KivoAgentEng
   const engine = getKivoAgentEngine();
   if (!engine) throw new Error(errorMessage);
   return engine;
+}
+
+/** The sessions of the engine. While there is none, their files answer. */
+export async function openSessions(): Promise<SessionOperations> {
+  const { openStoredSessions } = await getKivoAgentModule();
+  const engine = await getEngineHost().findEngine();
+  return engine ?? openStoredSessions(getKivoAgentSessionDir(), getMemoryDbPath());
 }
 
 /**

@@ -86,12 +86,13 @@ export class EngineHost {
   }
 
   /**
-   * Waits only while the engine is being created or disposed. Rejects if that fails, and with an
-   * `AbortError` once the program is ending.
+   * Waits only while the engine is being created or disposed. Rejects with an `AbortError` once the
+   * program is ending.
    */
   async findEngine(): Promise<KivoAgentEngine | undefined> {
+    while (this.#isChanging) await this.#nextChange().catch(() => {});
     if (this.#isClosed) throw new DOMException('The program is ending', 'AbortError');
-    return this.#isChanging ? this.#nextChange() : this.#engine;
+    return this.#engine;
   }
 
   /** Disposes the engine; a later start creates a new one. */

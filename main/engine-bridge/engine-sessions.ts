@@ -5,7 +5,7 @@ import type { SyntheticToolTurnReply } from '@kivostrell/kivoagent';
 import { messageOf } from '../../contracts/message-of.ts';
 import { sanitizeAppId } from '../app-home/app-paths.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
-import { requireEngine } from './engine-bridge.ts';
+import { openSessions, requireEngine } from './engine-bridge.ts';
 import { getKivoAgentSessionDir } from './engine-folders.ts';
 import { dropAllWork } from './runs/interrupted-work.ts';
 import { withoutOrphans } from './uploads/unnamed-uploads.ts';
@@ -16,32 +16,34 @@ export function registerEngineSessions(): void {
   handleOrReject('kivoagent:get-history', readHistoryFile);
   handle('kivoagent:clear-session', async (appId) => {
     if (!appId) throw new Error('appId required');
-    await requireEngine().clearSession(appId);
+    await (await openSessions()).clearSession(appId);
     return { ok: true };
   });
 
   handle('kivoagent:start-over', async (appId) => {
-    const sessionId = await requireEngine().getActiveSessionId(appId);
+    const sessionId = await (await openSessions()).getActiveSessionId(appId);
     if (sessionId) await dropAllWork(sessionId);
     return { ok: true };
   });
 
   handleOrReject('kivoagent:session-list', async (appId) => {
     try {
-      const engine = requireEngine();
-      const sessions = await engine.listSessions(appId);
-      return { sessions, activeSessionId: (await engine.getActiveSessionId(appId)) ?? null };
+      const stored = await openSessions();
+      const sessions = await stored.listSessions(appId);
+      return { sessions, activeSessionId: (await stored.getActiveSessionId(appId)) ?? null };
     } catch {
       return { sessions: [], activeSessionId: null };
     }
   });
   handleOrReject('kivoagent:session-history', async (appId, sessionId) => {
     try {
-      const engine = requireEngine();
       if (![appId, sessionId].every((id) => sessionIdPattern.test(id))) {
         throw new Error('invalid appId or sessionId');
       }
-      return { ok: true, messages: await engine.getSessionHistory(appId, sessionId) };
+      return {
+        ok: true,
+        messages: await (await openSessions()).getSessionHistory(appId, sessionId),
+      };
     } catch (error) {
       return { ok: false, messages: [], error: messageOf(error) };
     }
@@ -62,23 +64,22 @@ export function registerEngineSessions(): void {
 
   handle('kivoagent:session-create', async (appId, title) => ({
     ok: true,
-    sessionId: await requireEngine().createSession(appId, title),
+    sessionId: await (await openSessions()).createSession(appId, title),
   }));
   handle('kivoagent:session-switch', async (appId, sessionId) => {
-    await requireEngine().switchSession(appId, sessionId);
+    await (await openSessions()).switchSession(appId, sessionId);
     return { ok: true };
   });
   handle('kivoagent:session-rename', async (appId, sessionId, title) => {
-    await requireEngine().renameSession(appId, sessionId, title);
+    await (await openSessions()).renameSession(appId, sessionId, title);
     return { ok: true };
   });
   handle('kivoagent:session-archive', async (appId, sessionId) => {
-    await requireEngine().archiveSession(appId, sessionId);
+    await (await openSessions()).archiveSession(appId, sessionId);
     return { ok: true };
   });
   handle('kivoagent:session-delete', async (appId, sessionId) => {
-    const engine = requireEngine();
-    await withoutOrphans(() => engine.deleteSession(appId, sessionId));
+    await withoutOrphans(async () => (await openSessions()).deleteSession(appId, sessionId));
     await dropAllWork(sessionId);
     return { ok: true };
   });

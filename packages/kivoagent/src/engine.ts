@@ -41,6 +41,7 @@ import { defaultLimits, RunLoop } from './run/run-loop.ts';
 import { type CallStart, stoppedText } from './run/tool-calls.ts';
 import type { Message } from './sessions/session-log.ts';
 import { SessionStore } from './sessions/session-store.ts';
+import { deleteSession } from './sessions/stored-sessions.ts';
 import { SyntheticTurns } from './sessions/synthetic-turns.ts';
 import { findShellProfile } from './shell-profile.ts';
 import { InstalledAppTools } from './tools/installed-apps.ts';
@@ -490,10 +491,7 @@ class Engine implements KivoAgentEngine {
 
   async deleteSession(appId: string, sessionId: string): Promise<void> {
     await this.#endRunIn(appId, sessionId);
-    const entry = this.#sessions.list(appId).find((one) => one.sessionId === sessionId);
-    // In this order: if it fails or is cut off, the conversation is still there to be deleted.
-    this.#memory.forgetConversation(appId, sessionId, entry?.title ?? '');
-    this.#sessions.delete(appId, sessionId);
+    deleteSession(this.#sessions, this.#memory, appId, sessionId);
   }
 
   async clearSession(appId: string): Promise<void> {

@@ -12,7 +12,7 @@ export { getContextLength, getEffectiveMaxTokens } from './model/catalog.ts';
 export { createProvider } from './model/provider.ts';
 export { endpointUrl, protocolOf } from './model/route.ts';
 export { registerOutboundChannel } from './outbound.ts';
-export { deleteStoredSessions } from './sessions/delete-stored.ts';
+export { openStoredSessions, type SessionOperations } from './sessions/stored-sessions.ts';
 export { RECOMMENDED_PYTHON_PACKAGES_FOR_OFFICE } from './tools/code.ts';
 
 /** All built-in tools, as offered when the host supplies every provider. */

@@ -168,8 +168,9 @@ export function LeaveConfirmation() {
 
 /** Refetches the list when a run starts or ends, because the engine renames and reorders sessions. */
 function useEngineSessions(): void {
-  const activity = useKivoAgentBridge(({ engineStatus, sending, runPhase }) => {
-    if (engineStatus !== 'running') return null;
+  const activity = useKivoAgentBridge(({ engineStatus, configured, sending, runPhase }) => {
+    const isEngineExpected = configured && engineStatus !== 'error';
+    if (isEngineExpected && engineStatus !== 'running') return null;
     if (!sending) return 'idle';
     return runPhase === null || runPhase === 'starting' ? 'starting' : 'working';
   });
@@ -183,17 +184,14 @@ function useEngineSessions(): void {
   }, [activity]);
 }
 
-/** The sessions arrive with the engine. Their place is kept, or the apps below would move then. */
+/** The sessions arrive late. Their place is kept, or the apps below would move then. */
 function useKeptHeight(): [RefObject<HTMLElement | null>, number | undefined] {
   const section = useRef<HTMLElement>(null);
   const [lastHeight] = useState(() => Number(readPreference(HEIGHT_KEY)) || undefined);
   const sessions = useSessionStore((state) => state.sessions);
   const hasArrived = sessions !== useSessionStore.getInitialState().sessions;
-  const isExpected = useKivoAgentBridge(
-    ({ configured, engineStatus }) => configured && engineStatus !== 'error',
-  );
   useEffect(() => {
     if (hasArrived && sessions) writePreference(HEIGHT_KEY, `${section.current?.offsetHeight}`);
   }, [hasArrived, sessions]);
-  return [section, isExpected && !hasArrived ? lastHeight : undefined];
+  return [section, hasArrived ? undefined : lastHeight];
 }

@@ -3,7 +3,6 @@
 import { create } from 'zustand';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { resetConversationState, runs, stopRun } from '../../bridge/run-dispatch.ts';
-import { ensureEngine } from '../../model-config/engine-start.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
 import { isMainChatAnswering, useSessionStore } from '../../store/sessions/session-store.ts';
@@ -46,7 +45,6 @@ export async function startSession(
   appId = MAIN_CHAT_APP_ID,
   title?: string,
 ): Promise<string | null> {
-  if (!(await ensureEngine())) return null;
   resetConversationState();
   return useSessionStore.getState().createSession(appId, title);
 }
