@@ -12,7 +12,7 @@ export const modelFailureTexts = defineTexts({
     zh: '模型服务拒绝了这个账户的访问。',
   },
   spent: {
-    en: 'The credit with the model service is used up.',
+    en: 'The credit or quota with the model service is used up.',
     zh: '模型服务的额度已经用完。',
   },
   busy: {
@@ -65,8 +65,8 @@ export const modelFailureSteps = defineTexts({
     zh: '请到服务商处检查账户，或换一个模型。',
   },
   spent: {
-    en: 'Top it up or choose another model, then say that you want to go on.',
-    zh: '请充值或换一个模型，然后说一声“继续”。',
+    en: 'Top it up or choose another model, or wait for the next quota. Then say that you want to go on.',
+    zh: '请充值、换一个模型，或等额度恢复，然后说一声“继续”。',
   },
   busy: {
     en: 'Try again in a few minutes. If it stays busy, choose another model.',
@@ -106,6 +106,21 @@ export const modelFailureSteps = defineTexts({
   },
 } satisfies Record<Cause, Record<Locale, string>>);
 
+const wait = defineTexts({
+  until: {
+    en: 'It takes requests again from {time}. To go on now, choose another model.',
+    zh: '{time} 之后才能再次请求。想现在继续，请换一个模型。',
+  },
+});
+
+/** For a service that has named a time, if that is later than the “few minutes” of the usual step. */
+export function explainWait(resetAfterSec = 0, locale: Locale): string | undefined {
+  if (resetAfterSec <= 5 * 60) return undefined;
+  const end = new Date(Date.now() + resetAfterSec * 1000);
+  const time = end.toLocaleString(locale, { dateStyle: 'medium', timeStyle: 'short' });
+  return createTranslator({ wait }, () => locale)('wait.until', { time });
+}
+
 const causesByCode: Record<RefusalCode, Cause> & Record<string, Cause> = {
   authentication_error: 'refusedKey',
   permission_error: 'refusedAccount',
@@ -139,10 +154,13 @@ export function explainModelFailure(
   message: string,
   code: string | undefined,
   locale: Locale,
+  resetAfterSec?: number,
 ): string | undefined {
   const cause = findModelFailure(message, code);
+  if (!cause) return undefined;
   const t = createTranslator(catalog, () => locale);
-  return cause && [t(`cause.${cause}`), t(`step.${cause}`)].join(locale === 'en' ? ' ' : '');
+  const step = explainWait(resetAfterSec, locale) ?? t(`step.${cause}`);
+  return [t(`cause.${cause}`), step].join(locale === 'en' ? ' ' : '');
 }
 
 /** Whether a retry waits for the network rather than for a busy service. */

@@ -110,7 +110,8 @@ async function* runForIm(
         continue;
       }
       if (event.type === 'error') {
-        const recoveryHint = explainModelFailure(event.error, event.code, locale);
+        const { error, code, resetAfterSec } = event;
+        const recoveryHint = explainModelFailure(error, code, locale, resetAfterSec);
         yield { ...event, ...(recoveryHint && { recoveryHint }) };
         continue;
       }

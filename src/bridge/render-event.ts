@@ -1,4 +1,5 @@
 // Renders engine events as chat messages, activities and cards.
+import { explainWait } from '../../contracts/engine/model-failure.ts';
 import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
@@ -76,7 +77,13 @@ export function renderEvent(event: RoutedAgentEvent, agentId: string | undefined
       }
       break;
     case 'error':
-      addCard(errorMarker({ ...event, appId: event.routeAppId }));
+      addCard(
+        errorMarker({
+          recoveryHint: explainWait(event.resetAfterSec, useUIStore.getState().locale),
+          ...event,
+          appId: event.routeAppId,
+        }),
+      );
       break;
     case 'image_omitted':
       chat.addBadgeToLastMessage(agentId, {

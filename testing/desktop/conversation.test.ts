@@ -105,7 +105,7 @@ test('a refusal names its cause and the next step, and the next message goes on'
     { text: 'Here is your budget.' },
   ]);
   await say(desktop.shell, 'Make me a budget');
-  await see('The credit with the model service is used up.');
+  await see('The credit or quota with the model service is used up.');
   await see('Top it up or choose another model');
   await see('Insufficient Balance');
   // Nothing covers the menu with the other models.

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { explainModelFailure } from '../../../../contracts/engine/model-failure.ts';
 import { newMessageId } from '../../../store/chat/message.ts';
 import { t } from '../../../store/translate.ts';
 import { reportError } from './error-report.ts';
@@ -19,6 +20,16 @@ test('an error is explained by its code, or else by its text', () => {
     const known = matchKnownError(text, code);
     expect(known && t(known.title), text).toBe(title);
   }
+});
+
+test('a busy service that names a time is not to be tried again in a few minutes', () => {
+  const explain = (resetAfterSec?: number) =>
+    explainModelFailure('Slow down', 'rate_limit_error', 'en', resetAfterSec);
+  expect(explain()).toMatch('Try again in a few minutes.');
+  expect(explain(60)).toBe(explain());
+  vi.useFakeTimers({ now: new Date(2026, 0, 31, 23, 30) });
+  expect(explain(7200)).toMatch(/again from Feb 1, 2026, 1:30\sAM\. To go on now/);
+  vi.useRealTimers();
 });
 
 test('an error is reported once, and never from a stored conversation', () => {
