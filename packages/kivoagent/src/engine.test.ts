@@ -198,6 +198,20 @@ test('answers that keep hitting the output limit end the run as unfinished, unle
   }
 });
 
+test('an answer that was cut off goes on in its sentence, and only a new one starts a paragraph', async () => {
+  const cut = (text: string): ModelTurn => ({ text, truncated: true });
+  const read = { tools: [{ name: 'read_file', input: { path: 'a.txt' } }] };
+  const turns: ModelTurn[] = [
+    ...[cut('Boil the'), cut('water'), cut(', and then'), { text: ' wait.', ...read }],
+    ...[cut('than two minutes'), cut('Pour it.')],
+    ...[{ text: '把茶叶', end: 'cut' } as const, { text: '放进壶里' }],
+  ];
+  const { say } = await open(turns);
+  expect(answerOf(await say('How do I make tea?'))).toBe(
+    'Boil the water, and then wait.\n\nthan two minutes\n\nPour it.\n\n把茶叶放进壶里',
+  );
+});
+
 test('a model that repeats one failing call ends, and one that tries others goes on', async () => {
   const read = (path: string): ModelTurn => ({ tools: [{ name: 'read_file', input: { path } }] });
   const files = Array.from({ length: 12 }, (_, number) => read(`${number}.txt`));

@@ -37,6 +37,8 @@ export class ModelCalls<Call extends BaseCall> {
   readonly stats = { ...emptyStats };
   /** The text of all answers. */
   text = '';
+  /** The next answer goes on with the last one, at any place in it. */
+  #isCutOff = false;
 
   constructor(
     settings: RunSettings<Call>,
@@ -170,6 +172,10 @@ export class ModelCalls<Call extends BaseCall> {
       purpose === 'answer' ? this.#settings.onPiece : undefined,
     );
     if (!run.signal.aborted) this.#settings.onAnswered?.(step.error);
+    const hasCalls = step.toolCalls.length > 0;
+    if (purpose === 'answer' && (hasCalls || step.text.trim())) {
+      this.#isCutOff = !hasCalls && (step.wasTruncated || step.error !== undefined);
+    }
     this.#count(step);
     const { message = '', code } = step.error ?? {};
     // A rate limit is given in tokens too, but says nothing about a single answer.
@@ -181,14 +187,15 @@ export class ModelCalls<Call extends BaseCall> {
     return this.#call(prompt, purpose, named);
   }
 
-  /** Emits and accumulates the answer text. Text from a later model call starts a new paragraph. */
+  /** Emits and accumulates the answer text. */
   #textEmitter(): (event: KivoAgentEvent) => void {
     const { emit } = this.#settings.run;
-    let gap = /\S$/.test(this.text) ? '\n\n' : '';
+    let hasBegun = false;
     return (event) => {
       if (event.type !== 'delta') return emit(event);
+      const gap = hasBegun ? '' : gapBetween(this.text, event.text, this.#isCutOff);
       const text = gap + event.text;
-      gap = '';
+      hasBegun = true;
       this.text += text;
       emit({ type: 'delta', text });
     };
@@ -230,6 +237,23 @@ export class ModelCalls<Call extends BaseCall> {
     });
   }
 }
+
+/**
+ * Text from a later model call starts a new paragraph, unless it clearly goes on with a sentence that was
+ * cut off. Models often leave out the space with which the rest should begin.
+ */
+function gapBetween(before: string, after: string, isCutOff: boolean): string {
+  if (!/\S$/.test(before)) return '';
+  if (isCutOff) {
+    if (/^[\s,;.?\p{Pe}\p{Pf}]/u.test(after)) return '';
+    if (withoutSpaces.test(before.slice(-1)) && withoutSpaces.test(after.charAt(0))) return '';
+    if (/^\p{Ll}/u.test(after)) return ' ';
+  }
+  return '\n\n';
+}
+
+/** Characters of languages that write no spaces between words. */
+const withoutSpaces = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u;
 
 /** The output limits that providers have named when they refused a request, by route. */
 const namedLimits = new Map<string, number>();
