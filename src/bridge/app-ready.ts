@@ -7,6 +7,7 @@ import { logViolations, sha256 } from '../log-client.ts';
 import { appNameOf, type KivoAppEntry } from '../store/apps/app-entry.ts';
 import { APP_CONTENT_UPDATED_EVENT, dispatchAppEvent } from '../store/apps/app-events.ts';
 import { useAppStore } from '../store/apps/app-store.ts';
+import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useBuildProgress } from '../store/build-progress.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { t } from '../store/translate.ts';
@@ -138,10 +139,17 @@ async function install(
   order.isRegistered = true;
   if (!isFinal) return defects;
   if (defects) runs.feedback.add(defects.feedback, appId, run.op);
+  else noteChecked(appId);
   await present(order, app, isWaiting, check);
   if (check.question && !isHeldBack) runs.feedback.add(check.question, appId);
   return undefined;
 }
+
+/** Saved with the card of the app. If the program is closed then, its other apps are still to be checked. */
+const noteChecked = (appId: string) =>
+  useKivoAgentBridge.setState(({ checkedAppIds }) => ({
+    checkedAppIds: [...checkedAppIds, appId],
+  }));
 
 async function register(
   { appId, runId, change }: Order,

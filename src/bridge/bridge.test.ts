@@ -525,6 +525,51 @@ test('an app that follows an approved plan shows its progress, and opens when it
   await vi.waitFor(() => expect(useUIStore.getState().selectedAppId).toBe('app.p'));
 });
 
+test('who goes on after a restart gets only those apps checked that were not yet', async () => {
+  const api = desktopAPI() as DesktopApi;
+  const checked: string[] = [];
+  const passed = { ok: true, contentHash: '' };
+  const interrupted = Promise.withResolvers<object>();
+  Object.assign(api, {
+    appDeliveryCheck: (appId: string) => {
+      checked.push(appId);
+      return checked.length === 2 ? interrupted.promise : Promise.resolve(passed);
+    },
+  });
+  const store = useAppStore.getState();
+  const apps = new Map<string, KivoAppEntry>();
+  useAppStore.setState({
+    async refreshAppFromDisk(app_id) {
+      const app = { app_id, package: { html: '', manifest: { name: app_id } } };
+      return apps.set(app_id, app as unknown as KivoAppEntry).size > 0;
+    },
+    getApp: (appId) => apps.get(appId),
+  });
+  onTestFinished(() => {
+    Reflect.deleteProperty(api, 'appDeliveryCheck');
+    useAppStore.setState(store);
+    useUIStore.setState({ selectedAppId: null });
+  });
+  const changedAppIds = ['app.one', 'app.two'];
+  const ready = changedAppIds.map((appId) => {
+    return { type: 'delta', text: `<!--KIVO_APP_READY:{"appId":"${appId}"}-->` };
+  });
+  await sendMessage('Make two apps', main);
+  emit(requests[0], ...ready, ended('Done', { changedAppIds }));
+  await vi.waitFor(() => expect(checked).toEqual(changedAppIds));
+  const atEnd = runs.snapshot();
+  sendAbort();
+  interrupted.resolve(passed);
+  await new Promise((resolve) => setTimeout(resolve));
+  useKivoAgentBridge.setState({ checkedAppIds: [] });
+  await runs.restore({ ...atEnd, run: null });
+  const request = { message: 'Continue', appId: 'main-chat', agentId: main };
+  await runs.dispatch({ ...request, source: 'chat', isResume: true });
+  emit(requests[1], ...ready, ended('Done'));
+  await vi.waitFor(() => expect(runs.current).toBeNull());
+  expect(checked.slice(2)).toEqual(['app.two']);
+});
+
 test('a new app whose repair cannot start is given up', async () => {
   const api = desktopAPI() as DesktopApi;
   const defects = { isBroken: true, problems: ['It crashes'], feedback: 'Fix it' };

@@ -4,6 +4,7 @@ import type { RunEndedEvent } from '@kivostrell/kivoagent/events';
 import { desktopAPI } from '../desktop-api.ts';
 import { failureOf, readAppFile, toJsonFile } from '../store/apps/app-files.ts';
 import { useAppStore } from '../store/apps/app-store.ts';
+import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useBuildProgress } from '../store/build-progress.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { t } from '../store/translate.ts';
@@ -51,11 +52,13 @@ export async function endBuild(
 }
 
 /**
- * Only in the chat: a repair's marker also reports its outcome, so it is always taken. So is a resumed run's:
- * the program may have been closed after the app was written, but before it was checked.
+ * Only in the chat: a repair's marker also reports its outcome, so it is always taken. So is a resumed run's
+ * for an app that was written before the program was closed, but not checked yet.
  */
 function announcesNoChange(run: CurrentRun, appId: string, marker: ReadyMarker): boolean {
-  if (!isFromUser(run) || run.isResume || marker.editPatch) return false;
+  if (!isFromUser(run) || marker.editPatch) return false;
+  const { checkedAppIds } = useKivoAgentBridge.getState();
+  if (run.isResume && !checkedAppIds.includes(appId)) return false;
   return findInstalledApp(appId) !== undefined && !run.build.mayHaveChanged(appId);
 }
 

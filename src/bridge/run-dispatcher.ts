@@ -26,6 +26,7 @@ import {
   type ChatPlace,
   type CurrentRun,
   isBuildRun,
+  isFromUser,
   type PendingRun,
   type RunRequest,
   toPendingRun,
@@ -192,6 +193,7 @@ export class RunDispatcher {
   private start(pending: PendingRun): void {
     const { appId, op, agentId } = pending;
     closeGatesOfRun();
+    if (isFromUser(pending) && !pending.isResume) set({ checkedAppIds: [] });
     // The next message closes an open question, even if it was queued before the question came.
     takeQuestionOf(agentId);
     const run = this.track(pending);

@@ -52,6 +52,8 @@ export interface KivoAgentBridgeState {
   pendingInputRequest: PendingInputRequest | null;
   activeAppId: string | null;
   resumableAppId: string | null;
+  /** The apps that have passed their check since the user's last message. */
+  checkedAppIds: readonly string[];
   /** The chat of the run in flight. */
   activeAgentId: string;
   /** Incremented whenever the stored route changes. The next run gives it to the engine if they differ. */
@@ -77,6 +79,7 @@ export const pickConversationState = (state: KivoAgentBridgeState) => ({
   chatMode: state.chatMode,
   activeAppId: state.activeAppId,
   resumableAppId: state.resumableAppId,
+  checkedAppIds: state.checkedAppIds,
   pausedForUser: state.pausedForUser,
   pendingInputRequest: state.pendingInputRequest,
   activeGateId: state.activeGateId,
@@ -105,6 +108,7 @@ export const useKivoAgentBridge = create<KivoAgentBridgeState>()(() => ({
   pendingInputRequest: null,
   activeAppId: null,
   resumableAppId: null,
+  checkedAppIds: [],
   _configVersion: 0,
   _engineConfigVersion: 0,
 }));
