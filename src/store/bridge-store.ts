@@ -141,6 +141,3 @@ export function mirrorEngineStatus(status: UiEngineStatus): void {
     ...(isLost && { engineStatus: 'idle' }),
   });
 }
-
-export const isAgentWorkingOn = (appId: string, state: KivoAgentBridgeState): boolean =>
-  state.sending && state.activeAppId === appId;

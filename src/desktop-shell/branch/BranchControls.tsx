@@ -1,8 +1,8 @@
 import { Button, cx } from '@kivostrell/ui';
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
+import { useIsAgentWorkingOn } from '../../store/agent-work.ts';
 import { queueSdkAuthoringFollowup } from '../../store/authoring/create-session.ts';
-import { isAgentWorkingOn, useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useT } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { AppBranchConfirmModal } from './AppBranchConfirmModal.tsx';
@@ -29,7 +29,7 @@ export function BranchControls({ appId, session, ...marketplace }: BranchControl
   const root = useRef<HTMLDivElement>(null);
   const { copies, isBusy, isAuthoring, review, notice } = useStore(session.state);
   const [operation, setOperation] = useState<BranchOperation>();
-  const isAgentWorking = useKivoAgentBridge((bridge) => isAgentWorkingOn(appId, bridge));
+  const isAgentWorking = useIsAgentWorkingOn(appId);
   useEffect(() => {
     if (!isAgentWorking) return;
     return () => void session.refresh();

@@ -2,9 +2,9 @@ import { Button } from '@kivostrell/ui';
 import { useState } from 'react';
 import type { AppBranchState } from '../../../contracts/ipc/branch.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
+import { isAgentWorkingOn, useIsAgentWorkingOn } from '../../store/agent-work.ts';
 import { APP_CONTENT_UPDATED_EVENT, dispatchAppEvent } from '../../store/apps/app-events.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
-import { isAgentWorkingOn, useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useT } from '../../store/translate.ts';
 import type { Translate } from '../../texts/catalog.ts';
 import { AppBranchConfirmModal } from './AppBranchConfirmModal.tsx';
@@ -15,12 +15,14 @@ import { useWaitingChange } from './use-waiting-change.ts';
 export function MergeWaitingChange({ appId }: { appId: string }) {
   const t = useT();
   const copies = useWaitingChange(appId);
-  const isAgentWorking = useKivoAgentBridge((bridge) => isAgentWorkingOn(appId, bridge));
+  const isAgentWorking = useIsAgentWorkingOn(appId);
   const [step, setStep] = useState<'asking' | 'merging'>();
   const [failure, setFailure] = useState<string>();
   const merge = async () => {
     setStep('merging');
     try {
+      // It may have begun while the question was open.
+      if (isAgentWorkingOn(appId)) throw new Error(t('branch.agentBusy'));
       await performOnBranch('merge', appId);
       await useAppStore.getState().refreshAppFromDisk(appId);
       dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, appId, { op: 'merge' });

@@ -2,6 +2,8 @@ import { expect, test, vi } from 'vitest';
 import { bugfixIntentGuard } from '../../../contracts/authoring/message-intent.ts';
 import { MemoryStorage } from '../../../testing/memory-storage.ts';
 import { desktopAPI } from '../../desktop-api.ts';
+import { useKivoAgentBridge } from '../../store/bridge-store.ts';
+import { useBuildProgress } from '../../store/build-progress.ts';
 import { t } from '../../store/translate.ts';
 import { branchTexts } from '../../texts/branch.ts';
 import { BranchSession } from './branch-session.ts';
@@ -58,6 +60,15 @@ test('no half-finished work is merged if the agent begins while the user is aske
   await session.perform('merge');
   expect(session.state.getState().notice).toEqual({ text: t('branch.agentBusy'), isError: true });
   session.endRun();
+
+  // The main chat's run has ended, and its change is being tested.
+  useKivoAgentBridge.setState({ sending: true, activeAppId: 'main-chat' });
+  useBuildProgress.getState().setPackaging('kivoagent', 'notes');
+  await session.perform('merge');
+  expect(mergeBranch).not.toHaveBeenCalled();
+  useKivoAgentBridge.setState({ sending: false });
+  useBuildProgress.getState().clearSession();
+
   vi.stubGlobal('window', new EventTarget());
   await session.perform('merge');
   expect(mergeBranch).toHaveBeenCalledTimes(1);

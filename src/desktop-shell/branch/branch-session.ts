@@ -4,13 +4,13 @@ import type { PreparedPrompt } from '../../../contracts/authoring/page-messages.
 import type { AppBranchState, AppMode } from '../../../contracts/ipc/branch.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { desktopAPI } from '../../desktop-api.ts';
+import { isAgentWorkingOn } from '../../store/agent-work.ts';
 import {
   APP_CONTENT_UPDATED_EVENT,
   dispatchAppEvent,
   onAppEvent,
 } from '../../store/apps/app-events.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
-import { isAgentWorkingOn, useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { t } from '../../store/translate.ts';
 import { assertOk, performOnBranch } from './branch-operations.ts';
 import {
@@ -166,8 +166,7 @@ export class BranchSession {
 
   async perform(operation: BranchOperation): Promise<void> {
     // The agent may have begun while the user was asked. Its half-finished work must not be merged.
-    const isAgentWorking = isAgentWorkingOn(this.#appId, useKivoAgentBridge.getState());
-    if (isAgentWorking || this.state.getState().isAuthoring) {
+    if (isAgentWorkingOn(this.#appId) || this.state.getState().isAuthoring) {
       return this.notify(t('branch.agentBusy'), true);
     }
     if (operation === 'ignore') return this.#run(operation, () => this.#ignoreReview());
