@@ -23,7 +23,11 @@ export interface Transcript {
   imagesFolder: string;
   append(messages: Message[], isPartial?: boolean): Promise<Message[]>;
   replace(messages: Message[]): Promise<Message[]>;
+  /** Keeps a piece of an answer that is still streaming, until the whole answer is appended. */
+  appendStreamed?(text: string): void;
 }
+
+const streamSaveMs = 1_000;
 
 export class Conversation {
   readonly #transcript: Transcript;
@@ -31,6 +35,9 @@ export class Conversation {
   readonly #warn: (warning: WarningEvent) => void;
   /** The provider's last input token count, and the number of messages it covered. */
   #counted = { tokens: 0, messages: 0 };
+  /** The latest piece of the answer that is streaming. */
+  #streamed = '';
+  #streamTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(transcript: Transcript, maxTokens: number, warn: (warning: WarningEvent) => void) {
     this.#transcript = transcript;
@@ -42,7 +49,25 @@ export class Conversation {
     return this.#transcript.messages;
   }
 
+  /** The program may be killed before the answer is complete. */
+  stream(text: string): void {
+    this.#streamed += text;
+    this.#streamTimer ??= setTimeout(() => this.#saveStreamed(), streamSaveMs).unref();
+  }
+
+  #saveStreamed(): void {
+    this.#streamTimer = undefined;
+    if (!this.#streamed.trim()) return;
+    try {
+      this.#transcript.appendStreamed?.(this.#streamed);
+      this.#streamed = '';
+    } catch (error) {
+      console.warn('[kivoagent] a part of an answer was not saved:', messageOf(error));
+    }
+  }
+
   async add(message: Message, isPartial = false): Promise<void> {
+    this.#streamed = '';
     const at = this.messages.push(message) - 1;
     const stored = await this.#save(this.#transcript.append([message], isPartial));
     if (stored) this.messages.splice(at, 1, ...stored);

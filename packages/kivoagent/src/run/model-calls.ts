@@ -193,6 +193,7 @@ export class ModelCalls<Call extends BaseCall> {
     let hasBegun = false;
     return (event) => {
       if (event.type !== 'delta') return emit(event);
+      this.#conversation.stream(event.text);
       const gap = hasBegun ? '' : gapBetween(this.text, event.text, this.#isCutOff);
       const text = gap + event.text;
       hasBegun = true;

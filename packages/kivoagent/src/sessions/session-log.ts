@@ -1,6 +1,7 @@
 // A session's JSONL log: one line per message. A context line replaces everything before it in the
 // model's view, so a run only loads the log from the last context line on.
 import {
+  appendFileSync,
   closeSync,
   createReadStream,
   existsSync,
@@ -21,7 +22,9 @@ export type Message = Exclude<LanguageModelV4Message, { role: 'system' }>;
 type Line =
   | { kind: 'session'; sessionId: string; created: string }
   | { kind: 'message'; at: string; message: Message; partial?: true }
-  | { kind: 'context'; messages: Message[] };
+  | { kind: 'context'; messages: Message[] }
+  /** A piece of an answer. It only counts if the answer itself does not follow. */
+  | { kind: 'streamed'; at: string; text: string };
 
 export type StoredMessage = Extract<Line, { kind: 'message' }>;
 
@@ -51,6 +54,12 @@ export async function appendMessages(path: string, messages: readonly Message[],
   return stored;
 }
 
+/** Synchronous, so that the piece stands before the answer. */
+export function appendStreamed(path: string, text: string): void {
+  const line: Line = { kind: 'streamed', at: new Date().toISOString(), text };
+  appendFileSync(path, `${JSON.stringify(line)}\n`);
+}
+
 /** Appends a context line. `contextAt` is its byte offset, `stored` are the messages in it. */
 export async function appendContext(path: string, messages: readonly Message[]) {
   const stored = await storeImages(imagesFolderOf(path), messages);
@@ -68,7 +77,7 @@ export async function readContext(
   if (!existsSync(path)) return { messages: [], wasDamaged: false };
   let messages: Message[] | undefined = contextAt > 0 ? undefined : [];
   let wasDamaged = false;
-  for await (const line of readLines(path, contextAt)) {
+  for await (const line of withCutOffAnswers(readLines(path, contextAt))) {
     if (line?.kind === 'context') messages = [...line.messages];
     else if (line?.kind === 'message') messages?.push(line.message);
     wasDamaged ||= !line;
@@ -81,7 +90,31 @@ export async function readContext(
 
 /** Reads all messages, including those replaced by compaction. */
 export async function* readHistory(path: string): AsyncGenerator<StoredMessage> {
-  for await (const line of readLines(path)) if (line?.kind === 'message') yield line;
+  const lines = withCutOffAnswers(readLines(path));
+  for await (const line of lines) if (line?.kind === 'message') yield line;
+}
+
+/** Turns what was streamed of an answer into a message, if the program was killed before its end. */
+async function* withCutOffAnswers(lines: AsyncIterable<Line | undefined>) {
+  let text = '';
+  let at = '';
+  const cutOff = (): StoredMessage => {
+    const message: Message = { role: 'assistant', content: [{ type: 'text', text }] };
+    return { kind: 'message', at, message, partial: true };
+  };
+  for await (const line of lines) {
+    if (line?.kind === 'streamed') {
+      text += line.text;
+      at = line.at;
+      continue;
+    }
+    const isWhole =
+      line?.kind === 'context' || (line?.kind === 'message' && line.message.role === 'assistant');
+    if (text && !isWhole) yield cutOff();
+    text = '';
+    yield line;
+  }
+  if (text) yield cutOff();
 }
 
 /** The log's first lines, as far as 64 KB hold them whole. */
