@@ -557,6 +557,19 @@ test('the session decides permissions, and learns which page asks', async () => 
   expect(await desktop.clipboard.readText()).toBe('copied');
 });
 
+test('a page that asks for a right as it is closed leaves the window alone', async () => {
+  const { page } = await openApp('a');
+  // The request comes while a busy window is about to remove the page.
+  const ask = 'navigator.geolocation.getCurrentPosition(() => {}, () => {})';
+  await page.run(`void setTimeout(() => ${ask}, 300)`);
+  const remove = JSON.stringify({ do: 'remove-view', id: page.id });
+  await frame.evaluate(
+    `{ const end = performance.now() + 1500; while (performance.now() < end); run(${remove}); }`,
+  );
+  // Fails if the window's own page crashes meanwhile.
+  await frame.evaluate('new Promise((done) => setTimeout(done, 1000))');
+});
+
 test('a question that nobody has clicked for shows in front of a full-screen page', async () => {
   const { page } = await openApp('a');
   desktop.defaultSession.handlePermissions(() => true);

@@ -24,6 +24,8 @@ export function createViewElements(
   let lastPermission = 0;
   const popups = new Map<number, { attach(view: ViewElement): void; discard(): void }>();
   let lastPopup = 0;
+  /** Requests that came after their view had been removed. To answer or collect one crashes the compositor. */
+  const lateRequests = new Set<unknown>();
 
   function create({ id, partition, address, popupId }: NewView): ViewElement {
     const view = document.createElement('controlledframe') as ViewElement;
@@ -41,6 +43,7 @@ export function createViewElements(
     on('close', () => notify({ type: 'close-requested', id }));
     on('permissionrequest', (event) => {
       event.preventDefault();
+      if (!view.isConnected) return void lateRequests.add(event.request);
       const request = ++lastPermission;
       permissions.set(request, event.request);
       const url = event.request.url ?? event.request.origin ?? event.url ?? '';
@@ -49,6 +52,7 @@ export function createViewElements(
     on('dialog', (event) => {
       // The main process answers over the debugger. A dialog is cancelled if its event is collected.
       event.preventDefault();
+      if (!view.isConnected) return void lateRequests.add(event.dialog);
       view.pendingDialog = event.dialog;
     });
     on('audiostatechanged', ({ audible }) => notify({ type: 'audio', id, isAudible: audible }));
