@@ -85,6 +85,8 @@ export async function probeLaunch(
 
 async function reloadUntilDomReady(entry: AppViewEntry, timeoutMs: number) {
   const { page, wcSafe } = entry;
+  // The user may be typing into it.
+  await page.holdKeys();
   const kept = await readKeptState(entry);
   if (kept) page.restoreState(kept.page);
   const { promise, resolve, reject } = Promise.withResolvers<undefined>();
