@@ -16,6 +16,9 @@ interface KeyboardPage {
   send(method: string, params: object): Promise<unknown>;
 }
 
+/** A page at work, or on a busy machine, answers late. What it has yet to return would be lost otherwise. */
+const RETURN_MS = 10_000;
+
 /** As in `UserState`. */
 export type ContinueTyping = (text: string) => Promise<boolean | undefined>;
 
@@ -29,6 +32,7 @@ export class PageKeyboard {
   compositor: Compositor | undefined;
   #last = Promise.resolve();
   #isDue = false;
+  #holdCount = 0;
   /** Resolve the requests that frames have yet to answer, in this order. */
   #requests = new WeakMap<PageFrame, (() => void)[]>();
 
@@ -40,7 +44,9 @@ export class PageKeyboard {
   async hold(): Promise<boolean> {
     // In the other window, the page would take the keyboard from the user later.
     if (this.#page.isFocusElsewhere()) return false;
+    this.#holdCount++;
     const isHeld = await this.compositor?.runAndWait({ do: 'hold-keys', id: this.#page.id });
+    if (!isHeld) this.#holdCount--;
     return isHeld === true;
   }
 
@@ -54,7 +60,10 @@ export class PageKeyboard {
    * it: the window may tell of them first.
    */
   release(continueTyping?: ContinueTyping): Promise<void> {
+    const count = this.#holdCount;
     return this.#enqueue(async () => {
+      // The page is about to be replaced once more.
+      if (count !== this.#holdCount) return;
       await this.compositor?.runAndWait({ do: 'end-hold', id: this.#page.id });
       await this.#give(continueTyping);
     });
@@ -64,7 +73,7 @@ export class PageKeyboard {
   async settle(): Promise<void> {
     for (let last: unknown; last !== this.#last; ) {
       last = this.#last;
-      await waitForAnswer(this.#last);
+      await waitForAnswer(this.#last, RETURN_MS);
     }
   }
 
@@ -108,7 +117,7 @@ export class PageKeyboard {
       frame.notify(request);
       return promise.then(offGone);
     });
-    return waitForAnswer(Promise.all(answers));
+    return waitForAnswer(Promise.all(answers), request === 'end-return' ? RETURN_MS : undefined);
   }
 
   /** What waits in the window, unless the user has gone elsewhere. */

@@ -123,7 +123,7 @@ export function createKeyboardFocus(give: (view: HTMLElement) => void) {
 
   /** Empty until the view has the keyboard. */
   async function takeKeys(view: HTMLElement): Promise<StrayKey[]> {
-    await waitUntil(() => view === document.activeElement, 2000);
+    await waitUntil(() => view === document.activeElement || !isNext(view), 10_000);
     // Until then, earlier keys may still come here. A document under test never loses the focus.
     await waitUntil(() => !document.hasFocus(), 100);
     if (view !== document.activeElement) return [];
