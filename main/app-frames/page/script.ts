@@ -4,6 +4,7 @@ import { FRAME_HELLO } from '../../../contracts/app-bridge/frame-messages.ts';
 import { BRIDGE_INVOKE_TIMEOUT_MS } from '../../../contracts/app-bridge/timeouts.ts';
 import { buildAppBridge } from '../../app-bridge/page/script.ts';
 import { appAddress } from '../../app-content/address.ts';
+import { errorReporterBridge } from '../../app-views/page/error-reporter.ts';
 import { applyLocaleInPage, applyThemeInPage } from '../../app-views/page/page-scripts.ts';
 import { buildToolErrors } from '../../mcp-proxy/page/tool-errors.ts';
 import { captureErrors } from './capture-errors.ts';
@@ -26,6 +27,8 @@ export function buildFrameScripts(appId: string, shellOrigin: string, kept: Kept
   const source = `${buildToolErrors().pageSource};
 ((bridge) => {
 (${captureErrors})(bridge);
+${errorReporterBridge.pageSource};
+${errorReporterBridge.source}
 (${restoreFormEvents})(${afterPage});
 (${followVisibility})(bridge);
 (${keepField})();
