@@ -11,7 +11,7 @@ import { launchMarketplace } from '../testing/marketplace-service.ts';
 import { openDisplay } from '../testing/real-desktop.ts';
 import { installApp } from '../testing/tool-servers.ts';
 import type { BenchmarkResult } from './compare.ts';
-import { diary, events, installRelease, type World } from './keys/events.ts';
+import { diary, events, installRelease, MONITORS_APPS, type World } from './keys/events.ts';
 import { continueText, fields, readText } from './keys/fields.ts';
 import { startRestlessModel } from './restless-user/model.ts';
 import { eventually, RestlessUser } from './restless-user/user.ts';
@@ -36,7 +36,8 @@ export default async function countKeys(): Promise<BenchmarkResult> {
   const details: string[] = [];
   try {
     for (const layout of chosen('LAYOUT', ['Flat', 'Glass', 'Midnight'])) {
-      const user = new RestlessUser({ seed: 1, display, model, site, complain });
+      const env = MONITORS_APPS;
+      const user = new RestlessUser({ seed: 1, display, model, site, complain, env });
       world = { user, market, account };
       await user.start();
       await installApp(user.desktop, diary);

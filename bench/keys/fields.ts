@@ -29,6 +29,13 @@ export async function openBuilder(user: RestlessUser): Promise<Locator> {
   return field;
 }
 
+/** Answers no question that stands there, as `enterChat` does. */
+export async function openChat(user: RestlessUser): Promise<Locator> {
+  const chat = user.button(/^(KivoAgent Chat|KivoStrell)/);
+  if (!(await user.composer().isVisible())) await user.desktop.click(chat);
+  return user.composer();
+}
+
 export const openAddressBar = async (user: RestlessUser) =>
   (await openApp(user, BROWSER_APP_ID)).locator('#address');
 
@@ -41,10 +48,7 @@ const inApp = (selector: string) => async (user: RestlessUser) => {
 };
 
 export const fields: Record<string, (user: RestlessUser) => Promise<Locator>> = {
-  chat: async (user) => {
-    await user.enterChat();
-    return user.composer();
-  },
+  chat: openChat,
   app: inApp(FIELDS.memo),
   title: inApp(WRITING_FIELDS.title),
   letter: inApp(WRITING_FIELDS.letter),

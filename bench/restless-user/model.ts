@@ -46,7 +46,7 @@ export function startRestlessModel(mayAsk?: () => Promise<unknown>): Promise<Mod
         return { status: 401, error: 'invalid api key' };
       }
       const [, tag, fate] = lastOf(/(m\d+) (\w+)/g);
-      const failure = /.*(APP_HEALTH_CHANGED.*)/s.exec(text)?.[1] ?? '';
+      const failure = /.*((?:APP_HEALTH_CHANGED|DEBUG_TRIGGER).*)/s.exec(text)?.[1] ?? '';
       if (failure && !failure.includes(`${tag} ${fate}`)) return repair(failure);
       if (fate === 'slow') await Promise.race([sleep(4000), closed]);
       if (fate === 'refused') return { status: 400, error: `refused ${tag}` };
@@ -62,15 +62,22 @@ export function startRestlessModel(mayAsk?: () => Promise<unknown>): Promise<Mod
   });
 }
 
-/** The main chat hears of an app that has begun to fail. */
+/**
+ * The main chat hears of an app that has begun to fail. One that fails "without" programs has the agent try
+ * them first, and then say which of them nobody has allowed.
+ */
 function repair(conversation: string): ModelTurn {
   const appId = /app\.local\.\w+/.exec(conversation)?.[0];
-  if (conversation.includes('tool_result'))
+  const programs = /without ([\w,]+)/.exec(conversation)?.[1]?.split(',') ?? [];
+  const command = programs.find((name) => !conversation.includes(`"command":"${name}"`));
+  if (command) return { tools: [{ name: 'exec', input: { command, args: ['--version'] } }] };
+  if (conversation.includes('"name":"edit_file"'))
     return { text: `Repaired. <!--KIVO_APP_READY:{"appId":"${appId}","op":"update"}-->` };
+  const missing = conversation.matchAll(/Nobody is there to allow (\w+)/g);
   const input = {
     path: `apps/${appId}/index.html`,
     old_text: '<h1>',
-    new_text: '<p>Repaired</p><h1>',
+    new_text: `<p>${['Repaired', ...[...missing].map(([, name]) => name)].join(' without ')}</p><h1>`,
   };
   return { tools: [{ name: 'edit_file', input }] };
 }

@@ -39,6 +39,7 @@ interface UserOptions {
   display: string;
   model: ModelServer;
   site: BrowserSite;
+  env?: NodeJS.ProcessEnv;
   complain(rule: string, detail: string): void;
 }
 
@@ -87,7 +88,7 @@ export class RestlessUser {
 
   async start(): Promise<void> {
     const { model, display } = this.#options;
-    const env = { ...routeTo(model), NODE_OPTIONS: CLOCK_JUMP };
+    const env = { ...routeTo(model), NODE_OPTIONS: CLOCK_JUMP, ...this.#options.env };
     this.desktop = await openRealDesktop({ home: this.home, display, env });
     const { shell, pages } = this.desktop;
     for (const page of pages()) this.#watch(page);
