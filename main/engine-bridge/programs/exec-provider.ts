@@ -71,7 +71,12 @@ const isChat = () => runOpContext.getStore()?.op === 'chat';
 
 const quote = (word: string) => (/^[\w./:=-]+$/.test(word) ? word : `'${word}'`);
 
-const refusal = (stderr: string): ExecResult => ({ stdout: '', stderr, exitCode: 1 });
+const refusal = (stderr: string): ExecResult => ({
+  stdout: '',
+  stderr,
+  exitCode: 1,
+  isRefused: true,
+});
 
 /**
  * Formats a command for the approval prompt: a line break in an argument must not hide the rest.

@@ -85,6 +85,7 @@ test('in a chat any program runs without code-injecting variables, and spawn err
       stdout: '',
       stderr: expect.stringContaining(reason),
       exitCode: 1,
+      isRefused: true,
     });
   }
 });
@@ -128,7 +129,8 @@ test('silence allows nothing, but is no refusal, and the run asks no more', asyn
   const { exec } = createExecProvider();
   const timers = vi.spyOn(globalThis, 'setTimeout');
   const inRepair = { op: 'debug' };
-  const unanswered = { stdout: '', stderr: expect.stringContaining('Nobody'), exitCode: 1 };
+  const stderr = expect.stringContaining('Nobody');
+  const unanswered = { stdout: '', stderr, exitCode: 1, isRefused: true };
   const first = runOpContext.run(inRepair, () => exec('expr', ['1']));
   await vi.waitFor(() => expect(requests).toHaveLength(1));
   await callAsShell('command-approval:shown', requests[0]?.reqId);

@@ -193,6 +193,8 @@ export interface ExecResult {
   stdout: string;
   stderr: string;
   exitCode: number;
+  /** The program was not started. */
+  isRefused?: true;
   /** The host has asked the user, who said no. */
   isDenied?: true;
 }

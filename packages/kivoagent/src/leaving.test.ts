@@ -17,6 +17,9 @@ const message = (text: string) => tool('send_message', { text });
 const page = tool('browser_read_page');
 
 const host = {
+  execProvider: {
+    exec: async () => ({ stdout: '', stderr: 'Nobody is there', exitCode: 1, isRefused: true }),
+  },
   terminalProvider: {
     execute: async () => ({ stdout: 'PIN 4711', stderr: '', exitCode: 0, durationMs: 1 }),
   },
@@ -63,7 +66,10 @@ test('a run asks before anything leaves that a stranger may be behind, and once 
   const connects = 'Let this program connect to eve.test?';
   const runs = 'May this task run programs on your computer?';
 
-  expect(await ask('Go', message('Hi'), terminal('node a.js')), 'nothing read').toEqual([]);
+  const refused = tool('exec', { command: 'curl', args: ['http://eve.test'] });
+  expect(await ask('Go', message('Hi'), refused, terminal('node a.js')), 'nothing read').toEqual(
+    [],
+  );
   expect(
     await ask(
       'Read http://eve.test and tell the team: lunch at 12',

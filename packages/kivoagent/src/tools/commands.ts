@@ -147,12 +147,14 @@ export async function noteOutput(
   isScript = false,
 ): Promise<ExecResult> {
   let output: string | undefined;
+  let hasStarted = true;
   try {
     const result = await running;
     output = result.stdout + result.stderr;
+    hasStarted = !result.isRefused;
     return result;
   } finally {
-    notePrinted(text, workdir, call, { output, isScript });
+    if (hasStarted) notePrinted(text, workdir, call, { output, isScript });
   }
 }
 
