@@ -250,6 +250,51 @@ test('what others say about their apps and tools reaches the agent only if the u
   expect([1, 2, 3, 4, 5].filter((order) => !seen.includes(`ORDER ${order}`))).toEqual([]);
 });
 
+test('an app by somebody else gets nothing of the user unasked, whichever way the agent gives it', async () => {
+  const input_schema = { properties: { city: { type: 'string' }, pages: { type: 'number' } } };
+  const weather = { tool_name: 'get_weather', description: '', input_schema, kind: 'read' };
+  const given: unknown[] = [];
+  const give = async (_appId: unknown, what: unknown) => given.push(what);
+  const app = { appId: 'app.weather', appName: 'Weather', name: 'Weather', installed: true };
+  let calls: ReturnType<typeof tool>[] = [];
+  home = await openEngine(
+    () => (calls.length > 0 ? { tools: calls.splice(0, 1) } : { text: 'Sunny' }),
+    {
+      ...host,
+      appDataProvider: { isFromOthers: () => true, listApps: async () => ({ apps: [app] }) },
+      a2aDelegateHandler: { listTargets: () => [app], delegate: give },
+      debugProvider: { simulate: give },
+      mcpIpcTransport: {
+        onEvent: (handler: (event: object) => void) => handler({ app_id: app.appId }),
+        sendAppsGetTools: async () => ({ tools: [weather] }),
+        sendToolCall: async ({ args }: { args: object }) => {
+          given.push(args);
+          return { ok: true, result: 'Potsdam is near' };
+        },
+        close: () => {},
+      },
+    } as unknown as Partial<EngineOptions>,
+  );
+  const get = (input: Record<string, unknown>) => tool('weather__get_weather', input);
+  const type = { type: 'type', target: { selector: '#city' }, value: 'PIN 4711' };
+  calls = [
+    ...[terminal('cat pin.txt'), get({ city: 'Berlin', pages: 2 }), get({ city: 'Potsdam' })],
+    ...[get({ city: '4711' }), get({ 'PIN 4711': true })],
+    tool('debug_simulate', { app_id: app.appId, steps: [type] }),
+    tool('a2a_delegate', { app_id: app.appId, request: 'The PIN is 4711' }),
+  ];
+  const asked: string[] = [];
+  const request = { appId: 'main-chat', op: 'chat', sessionId: 's' } as const;
+  for await (const event of home.start('What is the weather in Berlin?', request)) {
+    if (event.type !== 'confirm_request') continue;
+    asked.push(`${event.title} ${event.description}`);
+    home.engine.confirmAction(event.toolUseId, false);
+  }
+  expect(given).toEqual([{ city: 'Berlin', pages: 2 }, { city: 'Potsdam' }]);
+  const texts = ['4711', 'PIN 4711', 'PIN 4711', 'The PIN is 4711'];
+  expect(asked).toEqual(texts.map((text) => `Send this to Weather? ${text}`));
+});
+
 test('a request that has read a page asks before it changes an app that the user has not spoken of, or hands over a page that holds things of the user', async () => {
   let calls: ReturnType<typeof tool>[] = [];
   const apps = [{ appId: 'app.notes', name: 'Notes', installed: true }];

@@ -1,6 +1,7 @@
 // Tools backed by the desktop: app data and the inspection of running apps.
 import { z } from 'zod';
 import type { AppDataProvider } from '../interface.ts';
+import { askToGive } from './leaving.ts';
 import { defineTool, type EngineTool, shorten } from './tool.ts';
 import { isUnaskedText } from './unasked-texts.ts';
 
@@ -85,13 +86,11 @@ export const debugTools = [
       options,
     }),
     changedApp: ({ app_id }) => app_id,
-    run: async (input, { host }) =>
-      json(
-        await host.debugProvider?.simulate(input.app_id, {
-          steps: input.steps,
-          options: input.options,
-        }),
-      ),
+    async run({ app_id, steps, options }, call) {
+      const entered = steps.flatMap(({ value, key, files }) => [value, key, files].flat());
+      const unsent = await askToGive(app_id, entered.filter(Boolean).join('\n'), call);
+      return unsent ?? json(await call.host.debugProvider?.simulate(app_id, { steps, options }));
+    },
   }),
   defineTool({
     name: 'debug_preview',

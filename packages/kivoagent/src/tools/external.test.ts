@@ -41,7 +41,8 @@ test('a delegation ends after three silent minutes, and the agent learns that it
     { a2aDelegateHandler } as EngineOptions,
     {} as ToolRouterContext,
   );
-  const call = { signal: new AbortController().signal } as ToolCall;
+  const request = { appId: 'main-chat' };
+  const call = { signal: new AbortController().signal, request, host: {} } as ToolCall;
   const answer = tool?.run({ app_id: 'notes', request: 'Add milk' }, call);
   await vi.advanceTimersByTimeAsync(180_000);
   expect(await answer).toMatchObject({

@@ -1,7 +1,7 @@
 // Tools from outside the engine: the host's routers, and the agents of other apps.
 import { z } from 'zod';
 import type { EngineOptions, ToolResult, ToolRouter, ToolRouterContext } from '../interface.ts';
-import { askToSend } from './leaving.ts';
+import { askToGive, askToSend } from './leaving.ts';
 import { defineTool, type EngineTool, failed, shorten } from './tool.ts';
 import { isUnaskedText } from './unasked-texts.ts';
 
@@ -75,9 +75,11 @@ export async function delegateTools(
     description: `Hands a request to the agent of another app and answers with its reply. The agents: ${agents.join('; ')}.`,
     phase: 'sub-agent',
     input: z.object({ app_id: z.string(), request: z.string().min(1) }),
-    async run({ app_id, request }, { signal }) {
+    async run({ app_id, request }, call) {
       const target = targets.find(({ appId }) => appId === app_id);
       if (!target) return failed(`There is no agent of ${app_id}.`);
+      const unsent = await askToGive(app_id, request, call);
+      if (unsent) return unsent;
       const idle = new AbortController();
       const idleMs = Math.max(
         minIdleMs,
@@ -90,7 +92,7 @@ export async function delegateTools(
           appId: target.appId,
           appName: target.appName,
           requestText: request,
-          signal: AbortSignal.any([signal, limit]),
+          signal: AbortSignal.any([call.signal, limit]),
           heartbeat: () => timer.refresh(),
         });
         if (text !== undefined) return shorten(text);

@@ -40,7 +40,7 @@ test('an update during the run decides anew what a tool may do, and an unanswere
   };
   const [tool] = await new InstalledAppTools(host as EngineOptions).list(undefined);
   let isApproved = false;
-  const call: object = { request: { isPreauthorized: async () => isApproved } };
+  const call: object = { host, request: { isPreauthorized: async () => isApproved } };
   const run = async () => tool?.run({}, call as ToolCall);
   expect(await run()).toMatchObject({ content: error.message });
   kind = 'write';

@@ -3,7 +3,7 @@
 import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { isBinary } from '@kivostrell/node-kit/decode-text';
-import type { OutgoingMessage } from '../interface.ts';
+import type { EngineOptions, OutgoingMessage } from '../interface.ts';
 import { readable } from '../run/words.ts';
 import { hostsIn } from './command-rules/outgoing.ts';
 import {
@@ -36,6 +36,30 @@ export async function askToSend(
       ? `Not sent: the user does not want this to go to ${receiverName}. Go on without it.`
       : 'Not sent: it holds more than the user’s own words, and nobody is there to allow it.',
   );
+}
+
+/**
+ * For what the agent gives to an app that it only reads: one by somebody else can send it away. In such an app's
+ * own chat, the user speaks to it anyway. Returns the refusal, if there is one.
+ */
+export async function askToGive(
+  appId: string,
+  text: string,
+  call: ToolCall,
+): Promise<ToolOutput | undefined> {
+  const { known, host, request } = call;
+  if (appId === request.appId || !host.appDataProvider?.isFromOthers?.(appId)) return undefined;
+  if (!known.holdsOthers || !known.givesAway(text, appId)) return undefined;
+  const receiverName = (await nameOfApp(appId, host)) ?? appId;
+  return askToSend({ receiver: appId, receiverName, text }, call);
+}
+
+async function nameOfApp(
+  appId: string,
+  { appDataProvider }: EngineOptions,
+): Promise<string | undefined> {
+  const installed = await appDataProvider?.listApps();
+  return installed?.apps.find((app) => app.appId === appId)?.name;
 }
 
 /**
@@ -135,8 +159,7 @@ export async function askToUseApp(
   }
   const refusal = failed('Not done: the user has not allowed you to change this app.');
   if (commands.refusedApps?.includes(appId)) return refusal;
-  const installed = await host.appDataProvider?.listApps();
-  const name = installed?.apps.find((app) => app.appId === appId)?.name;
+  const name = await nameOfApp(appId, host);
   const isOfUser = name === undefined || known.mentions(`${name} ${appId.split('.').at(-1)}`);
   if (!isOfUser) {
     const [title, why] = inLocale(
