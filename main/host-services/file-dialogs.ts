@@ -9,7 +9,7 @@ import { nameOfApp } from '../app-home/app-name.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
-import { approvePath, isAllowedPath, isPathApproved } from './path-approvals.ts';
+import { approvePath, findAllowedPath, isPathApproved } from './path-approvals.ts';
 
 const mebibyte = 1024 * 1024;
 export const MAX_FILE_READ_SIZE = 50 * mebibyte;
@@ -105,14 +105,15 @@ function fileFilters(extensions: string[] = []): FileFilter[] {
 }
 
 export async function readAllowedFile(path: string): Promise<Buffer> {
-  if (!isAllowedPath(path)) throw new Error(notApproved);
-  const { size } = await stat(path);
+  const allowed = findAllowedPath(path);
+  if (!allowed) throw new Error(notApproved);
+  const { size } = await stat(allowed);
   if (size > MAX_FILE_READ_SIZE) {
     throw new Error(
       `File too large (${inMebibytes(size)} MB). Max ${writeLimit(MAX_FILE_READ_SIZE)}.`,
     );
   }
-  return readFile(path);
+  return readFile(allowed);
 }
 
 export async function writeApprovedFile(

@@ -90,6 +90,18 @@ test('the shell reads where people keep their files, and never beyond', async ()
     expect(await call('dialog:read-file', path), path).toEqual(reply);
   }
   expect(await call('dialog:read-file', note, true)).toEqual({ ok: true, content: 'w6k=' });
+  // A chat of another computer, from which the user data folder was copied.
+  const uploads = join(home, 'data', 'kivoagent', 'uploads');
+  mkdirSync(uploads, { recursive: true });
+  writeFileSync(join(uploads, '1-list.txt'), 'list');
+  const list = { ok: true, content: 'list' };
+  for (const [old, reply] of [
+    ['/home/ann/.config/KivoStrell/kivoagent/uploads/1-list.txt', list],
+    ['C:\\Users\\Ann\\KivoStrell\\kivoagent\\uploads\\1-list.txt', list],
+    ['/home/ann/kivoagent/../../secret.txt', refused],
+  ] as const) {
+    expect(await call('dialog:read-file', old), old).toEqual(reply);
+  }
   await call('open-path', outside);
   expect(await call('open-path', join(desktopFolder, 'gone.txt'))).toBe('NOT_FOUND');
   await call('open-external', 'file:///etc/passwd');

@@ -6,20 +6,22 @@ import type { Rectangle } from '@kivostrell/desktop-runtime/interface';
 import { getDesktop } from '../core/desktop.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { bytesOfBase64, MAX_FILE_READ_SIZE } from './file-dialogs.ts';
-import { createTemporaryFolder, isAllowedPath } from './path-approvals.ts';
+import { createTemporaryFolder, findAllowedPath } from './path-approvals.ts';
 
 const captureWidth = 512;
 const captureQuality = 60;
 
 export function showInFolder(path: string): void {
-  if (isAllowedPath(path)) getDesktop().showInFolder(path);
+  const allowed = findAllowedPath(path);
+  if (allowed) getDesktop().showInFolder(allowed);
 }
 
 /** Resolves to what went wrong, or to an empty text. */
 export async function openPath(path: string): Promise<string | undefined> {
-  if (!isAllowedPath(path)) return undefined;
+  const allowed = findAllowedPath(path);
+  if (!allowed) return undefined;
   // Not every system says so.
-  return existsSync(path) ? getDesktop().openPath(path) : 'NOT_FOUND';
+  return existsSync(allowed) ? getDesktop().openPath(allowed) : 'NOT_FOUND';
 }
 
 export async function openExternal(url: string): Promise<void> {

@@ -41,8 +41,21 @@ export function isPathApproved(path: string): boolean {
   return typeof path === 'string' && path !== '' && approved.has(resolve(path));
 }
 
-/** Whether the path may be read, opened and revealed. Symbolic links are resolved first. */
-export function isAllowedPath(path: string): boolean {
+/**
+ * Where the file is, if it may be read, opened and revealed. Chats store whole paths: those of attached
+ * files still begin with the old place after the user data folder has been copied to a new one.
+ */
+export function findAllowedPath(path: string): string | undefined {
+  if (isAllowedPath(path)) return path;
+  const parts = `${path}`.split(/[/\\]/);
+  const at = parts.lastIndexOf('kivoagent');
+  if (at < 0) return undefined;
+  const moved = join(getUserDataDir(), ...parts.slice(at));
+  return isAllowedPath(moved) ? moved : undefined;
+}
+
+/** Symbolic links are resolved first. */
+function isAllowedPath(path: string): boolean {
   if (typeof path !== 'string' || path === '') return false;
   if (isPathApproved(path)) return true;
   const real = followLinks(resolve(path));
