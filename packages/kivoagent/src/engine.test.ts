@@ -600,9 +600,10 @@ test('a deleted conversation takes along what the agent remembers from it, and a
   await say('About Ada', { sessionId: 'two' });
   await say('Forget what you know about Ada', { sessionId: 'three' });
   expect(await engine.searchMemory('nuts allergic')).toEqual([]);
+  await say('And a letter to Bo', { sessionId: 'two' });
   await say('What did we do this morning?', { sessionId: 'five' });
   const found = JSON.stringify(server.requests.at(-1)?.body.messages.at(-1));
-  for (const title of ['My ticket', 'About Ada']) expect(found).toContain(title);
+  for (const asked of ['My ticket', 'About Ada', 'a letter to Bo']) expect(found).toContain(asked);
 
   await engine.deleteSession('app.local.try', 'one');
   await say('Which ticket?', { sessionId: 'four' });

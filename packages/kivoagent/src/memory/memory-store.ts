@@ -98,13 +98,9 @@ export class MemoryStore {
     });
   }
 
-  /** Adds a conversation's title to the timeline. */
-  noteConversation(appId: string, sessionId: string, title: string): void {
-    const known = this.#database.prepare(
-      'SELECT 1 FROM l3_timeline WHERE app_id = ? AND summary = ?',
-    );
-    if (known.get(appId, title)) return;
-    const entry = { appId, text: title, sessionId, carrier: 'run', actor: 'user', tags: [] };
+  /** Adds what the user has asked for to the timeline. */
+  noteRequest(appId: string, sessionId: string, text: string): void {
+    const entry = { appId, text, sessionId, carrier: 'run', actor: 'user', tags: [] };
     this.#insert('l3_timeline', entry);
   }
 
@@ -127,14 +123,14 @@ export class MemoryStore {
     this.#emptyLog();
   }
 
-  /** Removes what was saved from a conversation, and its title. */
+  /** Removes what was saved from a conversation, and what the user has asked for in it. */
   forgetConversation(appId: string, sessionId: string, title: string): void {
     for (const table of conversationTables) {
       this.#database
         .prepare(`DELETE FROM ${table} WHERE app_id = ? AND session_id = ?`)
         .run(appId, sessionId);
     }
-    // Older entries name no conversation.
+    // Older entries hold only its title, and name no conversation.
     this.#database
       .prepare('DELETE FROM l3_timeline WHERE app_id = ? AND session_id IS NULL AND summary = ?')
       .run(appId, title);

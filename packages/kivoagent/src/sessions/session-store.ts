@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { Interruption } from '../events.ts';
 import { readJson, writePrivate } from '../files/state-file.ts';
 import type { HistoryMessage, SessionEntry, TextSource } from '../interface.ts';
+import { startOf } from '../run/message-text.ts';
 import { displayedMessage } from './display-history.ts';
 import {
   appendContext,
@@ -314,12 +315,5 @@ function titleFrom(messages: Message[]): string {
   const first = messages.find((message) => message.role === 'user');
   const text =
     first?.content.map((part) => (part.type === 'text' ? part.text : '')).join(' ') ?? '';
-  // A comment that is never closed is matched too, or each further one would search to the end again.
-  const removeClosed = (comment: string, end: string) => (end ? '' : comment);
-  const plain = text
-    .replace(/<!--KIVOSTRELL_SYSTEM-->[\s\S]*?(<!--\/KIVOSTRELL_SYSTEM-->|$)/g, removeClosed)
-    .replace(/<!--[\s\S]*?(-->|$)/g, removeClosed)
-    .replace(/\s+/g, ' ')
-    .trim();
-  return plain.length > 40 ? `${[...plain].slice(0, 40).join('')}…` : plain;
+  return startOf(text, 40);
 }

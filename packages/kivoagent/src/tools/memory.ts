@@ -38,7 +38,7 @@ export const recallTools = [
   defineTool({
     name: 'memory_search',
     description:
-      'Searches what you remember of earlier conversations, and their titles. Without `query` it lists the latest, such as those of this morning.',
+      'Searches what you remember of earlier conversations, and what the user has asked for in them. Without `query` it lists the latest, such as those of this morning.',
     phase: 'reading',
     input: z.object({
       query: z.string().default(''),
