@@ -13,14 +13,18 @@ test('the agent can list the apps and read their data', async () => {
   await mkdir(resolveAppDir(appId), { recursive: true });
   await writeFile(join(resolveAppDir(appId), 'index.html'), '');
   const manifest = { name: { 'zh-CN': '笔记' }, version: '1.0.0' };
-  await writeFile(join(resolveAppDir(appId), 'kivo.json'), JSON.stringify({ manifest }));
+  const declare = (capabilities: string[]) => {
+    const text = JSON.stringify({ manifest: { ...manifest, capabilities } });
+    return writeFile(join(resolveAppDir(appId), 'kivo.json'), text);
+  };
+  await declare(['database']);
   const databases = getAppDatabases();
   onTestFinished(() => databases.dispose());
   await databases.exec(appId, 'CREATE TABLE t (n)');
   const numbers = 'WITH RECURSIVE s(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM s WHERE n < 501)';
   await databases.exec(appId, `INSERT INTO t ${numbers} SELECT n FROM s`);
 
-  const { listApps, queryAppDb } = createAppDataProvider();
+  const { listApps, loadsTexts, queryAppDb } = createAppDataProvider();
   const query = async (sql: string, id = appId) => queryAppDb(id, sql, []);
   expect(await listApps()).toEqual({
     apps: [{ appId, name: '笔记', version: '1.0.0', installed: true }],
@@ -35,4 +39,8 @@ test('the agent can list the apps and read their data', async () => {
   await expect(query('SELECT 1; DELETE FROM t')).rejects.toThrow('more than one statement');
   await expect(query('SELECT 1', 'app.local.none')).rejects.toThrow('There is no app');
   expect(existsSync(getAppContainerDir('app.local.none'))).toBe(false);
+
+  const canLoad = [loadsTexts(appId), loadsTexts('app.local.none')];
+  await declare(['database', 'network']);
+  expect([...canLoad, loadsTexts(appId)]).toEqual([false, false, true]);
 });

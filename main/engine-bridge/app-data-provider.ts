@@ -5,13 +5,19 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { RunOptions } from '@kivostrell/desktop-runtime/interface';
 import type { AppDataProvider } from '@kivostrell/kivoagent';
+import {
+  declaredCapabilities,
+  toCapabilityName,
+} from '../../contracts/capabilities/legacy-permissions.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { readRelease } from '../../contracts/package/release.ts';
 import { isOneOf, isRecord } from '../../contracts/records.ts';
 import { validateSql } from '../../contracts/requests/sql.ts';
+import { networkCapabilities } from '../app-access/allowed-capabilities.ts';
 import { markUnattended } from '../app-access/unattended.ts';
 import { runOffline } from '../app-content/offline-page.ts';
-import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
+import { readServedManifest } from '../app-content/served-folder.ts';
+import { resolveActiveDir, resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { nameOfApp } from '../app-home/app-name.ts';
 import { getAppContainerDir, listAppIds, resolveAppDir } from '../app-home/app-paths.ts';
 import { KIVO_JSON, manifestOf } from '../app-home/kivo-json.ts';
@@ -69,6 +75,11 @@ export function createAppDataProvider() {
     isFromOthers(appId) {
       const source = readRelease(resolveAppDir(appId))?.source;
       return isOneOf(['import', 'marketplace', 'update'], source);
+    },
+    loadsTexts(appId) {
+      const declared = declaredCapabilities(readServedManifest(resolveActiveDir(appId))) ?? [];
+      const names = declared.map(toCapabilityName);
+      return names.some((name) => networkCapabilities.includes(name) || /^connector\./.test(name));
     },
   } satisfies AppDataProvider;
 }

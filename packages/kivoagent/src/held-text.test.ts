@@ -42,6 +42,7 @@ const host = {
   appDataProvider: {
     resolveAppDir: (appId: string) => join(home?.home ?? '', appId),
     isFromOthers: (appId: string) => appId === 'app.theirs',
+    loadsTexts: (appId: string) => appId === 'app.news',
     readAppState: async () => ({ value: '1', success: true }),
   },
   a2aDelegateHandler: {
@@ -168,6 +169,10 @@ const kinds: Record<string, Kind> = {
     ...chat,
     reads: [tool('app_state_read', { app_id: 'app.own', expression: '1' })],
     commands: 'free',
+  },
+  'the main chat with news that an own app has loaded': {
+    ...chat,
+    reads: [tool('app_state_read', { app_id: 'app.news', expression: '1' })],
   },
   'the main chat with the answer of another agent': {
     ...chat,

@@ -276,6 +276,8 @@ export interface AppDataProvider extends HostProvider {
   resolveAppDir(appId: string): Awaitable<string | undefined>;
   /** Whether somebody else has written the app. */
   isFromOthers?(appId: string): boolean;
+  /** Whether the app can load texts from elsewhere, such as news or messages. */
+  loadsTexts?(appId: string): boolean;
 }
 
 /** Checks and inspects running apps; replies go to the model as JSON. */
