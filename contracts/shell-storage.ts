@@ -9,7 +9,7 @@ export const CHATS_STORAGE_KEY = 'kivostrell-chat-messages';
 /** Followed by an app id. */
 export const TRANSCRIPT_STORAGE_PREFIX = 'kivostrell_sdk_transcript:';
 
-/** A value that may be long is null, and is loaded when it is first read. */
+/** A long value is null, and is loaded when it is first read. */
 export type StoredEntry = [key: string, value: string | null];
 
 /** The JSON texts of a chat's messages; `first` is the position of the oldest one. */

@@ -117,6 +117,19 @@ test('a database that is damaged inside is replaced by one with the rows that ca
   expect(next.read('key-1150')).toBe('again');
 });
 
+test('the page starts without the conversations that the user has left', () => {
+  const storage = new ShellStorageDatabase(join(folder, 'storage.db'));
+  onTestFinished(() => storage.close());
+  const chat = 'é'.repeat(10_000);
+  storage.write('chat', chat);
+  storage.write('theme', 'dark');
+  expect(storage.listPageEntries()).toEqual([
+    ['chat', null],
+    ['theme', 'dark'],
+  ]);
+  expect(storage.read('chat')).toBe(chat);
+});
+
 test('nothing of a deleted chat stays in the file', () => {
   const storage = new ShellStorageDatabase(join(folder, 'storage.db'));
   const messages = Array.from({ length: 200 }, (_, id) => `{"id":${id},"content":"my illness"}`);

@@ -8,7 +8,6 @@ import {
   type StorageChange,
   type StoredChat,
   type StoredEntry,
-  TRANSCRIPT_STORAGE_PREFIX,
 } from '../../contracts/shell-storage.ts';
 import { listDamagedFiles } from './damage-reports.ts';
 import { copyReadableRows, openOrReplace, requireHealthy } from './damaged-database.ts';
@@ -30,7 +29,7 @@ const schema = `
   );`;
 
 const selectPageEntries = `
-  SELECT key, CASE WHEN key NOT BETWEEN :transcripts AND :transcriptsEnd THEN value END AS value
+  SELECT key, CASE WHEN octet_length(value) < 20000 THEN value END AS value
   FROM entries WHERE key NOT BETWEEN :apps AND :appsEnd`;
 
 let storage: ShellStorageDatabase | undefined;
@@ -96,11 +95,9 @@ export class ShellStorageDatabase {
     else if (isLost || !existsSync(getBrowserProfileDir())) this.save([]);
   }
 
-  /** All entries that the shell page may see; transcripts and chats without their content. */
+  /** All entries that the shell page may see. Chats and what else is long come without their content. */
   listPageEntries(): StoredEntry[] {
     const rows = this.#database.prepare(selectPageEntries).all({
-      transcripts: TRANSCRIPT_STORAGE_PREFIX,
-      transcriptsEnd: endOf(TRANSCRIPT_STORAGE_PREFIX),
       apps: APP_ENTRY_PREFIX,
       appsEnd: endOf(APP_ENTRY_PREFIX),
     }) as { key: string; value: string | null }[];
