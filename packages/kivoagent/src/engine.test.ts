@@ -1,5 +1,6 @@
 import {
   appendFileSync,
+  cpSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -467,6 +468,32 @@ test('a run stops at once by its id, and the others go on', async () => {
     { role: 'assistant', content: [{ text: 'So far' }], partial: true },
   ]);
   expect(engine.getEngineStatus().loopActive).toBe(false);
+});
+
+test('a run after a kill knows what had been streamed of the last answer', async () => {
+  const running = await open([{ text: 'Step one is to', end: 'stall' }]);
+  const { engine, start, home } = running;
+  const asLeft = `${home}-killed`;
+  const historyOf = async ({ engine }: EngineHome) => {
+    const sessionId = (await engine.getActiveSessionId('app.local.try')) ?? '';
+    return engine.getSessionHistory('app.local.try', sessionId);
+  };
+  for await (const event of start('Explain it')) {
+    if (event.type !== 'delta') continue;
+    await vi.waitFor(async () => expect(await historyOf(running)).toHaveLength(2));
+    cpSync(home, asLeft, { recursive: true });
+    engine.abort();
+  }
+  expect(await historyOf(running)).toHaveLength(2);
+
+  const next = await open([{ text: 'open the lid.' }, { text: 'Done.' }], {}, asLeft);
+  await next.say('Go on');
+  await next.say('And then?');
+  const roles = (await historyOf(next)).map(({ role, partial }) => (partial ? 'cut off' : role));
+  expect(roles).toEqual(['user', 'cut off', 'user', 'assistant', 'user', 'assistant']);
+  for (const { body } of next.server.requests) {
+    expect(JSON.stringify(body.messages).split('Step one is to')).toHaveLength(2);
+  }
 });
 
 test('a message right after a stop is answered', async () => {

@@ -337,6 +337,7 @@ class Engine implements KivoAgentEngine {
       imagesFolder: sessions.imagesFolder(appId, sessionId),
       append: (added, isPartial) => sessions.append(appId, sessionId, added, isPartial),
       replace: (kept) => sessions.replaceContext(appId, sessionId, kept),
+      appendStreamed: (text) => sessions.appendStreamed(appId, sessionId, text),
     };
     // An app's chat continues its previous operation; the main chat does not.
     const { op } = request;

@@ -10,6 +10,7 @@ import { displayedMessage } from './display-history.ts';
 import {
   appendContext,
   appendMessages,
+  appendStreamed,
   deleteLog,
   imagesFolderOf,
   type Message,
@@ -227,6 +228,10 @@ export class SessionStore {
       entry.title ||= titleFrom(messages);
     });
     return stored;
+  }
+
+  appendStreamed(appId: string, sessionId: string, text: string): void {
+    appendStreamed(this.#logPath(appId, sessionId), text);
   }
 
   /** Replaces the messages that the model sees; the full history stays in the log. */
