@@ -44,9 +44,10 @@ function stopMainChat(): void {
 export async function startSession(
   appId = MAIN_CHAT_APP_ID,
   title?: string,
+  onShown?: () => void,
 ): Promise<string | null> {
   resetConversationState();
-  return useSessionStore.getState().createSession(appId, title);
+  return useSessionStore.getState().createSession(appId, title, onShown);
 }
 
 /** Reuses the current conversation, and its draft, if the user has not said anything in it. */
@@ -54,7 +55,7 @@ export async function startSessionFromList(): Promise<void> {
   if (!(await mayLeaveSession())) return;
   showChat();
   if (isChatNew()) return useChatStore.getState().clearMessages(MAIN_CHAT_BUCKET);
-  if (await startSession()) return;
+  if (await startSession(MAIN_CHAT_APP_ID, undefined, focusComposer)) return;
   const content = t('sessions.newSessionFailed');
   useChatStore.getState().addMessage(MAIN_CHAT_BUCKET, { role: 'assistant', content });
 }

@@ -59,6 +59,14 @@ test('a conversation keeps its draft when the next one begins behind an open app
   expect([...storage.values()].join()).not.toContain('thought');
 });
 
+test('who begins a conversation can write in it before the list is read anew', async () => {
+  const activeIds: unknown[] = [];
+  const noteActive = () => activeIds.push(useSessionStore.getState().activeSessionId);
+  await useSessionStore.getState().createSession('main-chat', undefined, noteActive);
+  noteActive();
+  expect(activeIds).toEqual(['new', 'old']);
+});
+
 test('a message that never reached the agent stays in its conversation after a restart', async () => {
   const storage = new MemoryStorage();
   vi.stubGlobal('localStorage', storage);

@@ -31,7 +31,8 @@ interface SessionState {
   fetchSessions(appId: string): Promise<void>;
   /** The active session, created when the engine has none; the chat stays as it is. */
   ensureActiveSession(appId: string, title?: string): Promise<string | null>;
-  createSession(appId: string, title?: string): Promise<string | null>;
+  /** In the main chat, `onShown` is called before the list is read anew, which can take long. */
+  createSession(appId: string, title?: string, onShown?: () => void): Promise<string | null>;
   switchSession(appId: string, sessionId: string): Promise<void>;
   renameSession(appId: string, sessionId: string, title: string): Promise<void>;
   archiveSession(appId: string, sessionId: string): Promise<void>;
@@ -176,7 +177,7 @@ export const useSessionStore = create<SessionState>()((set, get) => {
       }
     },
 
-    async createSession(appId, title) {
+    async createSession(appId, title, onShown) {
       const answer = await desktopAPI()?.kivoagentSessionCreate?.(appId, title);
       const sessionId = answer?.ok ? answer.sessionId : undefined;
       if (!sessionId) return null;
@@ -191,6 +192,7 @@ export const useSessionStore = create<SessionState>()((set, get) => {
       leaveChat(sessionId);
       set({ activeSessionId: sessionId });
       chat().clearMessages(MAIN_CHAT_BUCKET);
+      onShown?.();
       await get().fetchSessions(appId);
       return sessionId;
     },
