@@ -122,7 +122,9 @@ export async function wait(
   { run }: PageDriver,
   { timeout = 10_000, ...condition }: Options<'wait'>,
   isTrue = () =>
-    run<boolean>(callSource(testCondition, condition), { isIsolated: !condition.expression }),
+    run<boolean>(callSource(testCondition, condition), {
+      inPageWorld: Boolean(condition.expression),
+    }),
 ) {
   if (!condition.selector && !condition.text && !condition.expression) {
     throw new Error('INVALID_ARGUMENT: provide selector, text, or expression to wait for');

@@ -26,8 +26,8 @@ interface ScriptOptions {
   /** The browser stops the script before it changes or sends anything. */
   throwOnSideEffect?: boolean;
   awaitPromise?: boolean;
-  /** Keeps the script's texts from the page, which can replace functions such as `querySelector`. */
-  isIsolated?: boolean;
+  /** Gives the script the page's own variables and functions, which can pass its texts on to the site. */
+  inPageWorld?: boolean;
 }
 
 export interface PageDriver {
@@ -57,7 +57,7 @@ export function drivePage<T>(
         work({
           page,
           session,
-          run: (script, options) => evaluate(session, script, options),
+          run: (script, options) => evaluate(page, session, script, options),
           beforeWrite: async () => {},
         }),
       ),
@@ -65,17 +65,23 @@ export function drivePage<T>(
 }
 
 async function evaluate<T>(
+  page: Page,
   session: BrowserCdpSession,
   expression: string,
-  { isIsolated, ...options }: ScriptOptions = {},
+  { inPageWorld, ...options }: ScriptOptions = {},
 ): Promise<T> {
+  // Strict functions are hidden from the page's event handlers, which are called by them.
+  const world = !inPageWorld && {
+    expression: `'use strict';\n${expression}`,
+    contextId: await openIsolatedWorld(page, session),
+  };
   const { result, exceptionDetails } = await session.send<Evaluation<T>>('Runtime.evaluate', {
     expression,
     awaitPromise: true,
     returnByValue: true,
     userGesture: true,
     ...options,
-    ...(isIsolated && { contextId: await openIsolatedWorld(session) }),
+    ...world,
   });
   if (!exceptionDetails) return result.value;
   const { exception, text } = exceptionDetails;
@@ -83,17 +89,25 @@ async function evaluate<T>(
   throw new Error(`CDP_COMMAND_FAILED: ${detail}`);
 }
 
-/** The context has the page's elements, but functions of its own. */
-async function openIsolatedWorld(session: BrowserCdpSession): Promise<number> {
-  const { frameTree } = await session.send<{ frameTree: { frame: { id: string } } }>(
-    'Page.getFrameTree',
-  );
-  const world = { frameId: frameTree.frame.id, worldName: 'agent-reading' };
-  const { executionContextId } = await session.send<{ executionContextId: number }>(
+const worlds = new WeakMap<Page, { loaderId: string; contextId: number }>();
+
+/**
+ * The context has the page's elements, but variables and functions of its own. These last as long as the
+ * document, also for later operations.
+ */
+async function openIsolatedWorld(page: Page, session: BrowserCdpSession): Promise<number> {
+  const { frameTree } = await session.send<{
+    frameTree: { frame: { id: string; loaderId: string } };
+  }>('Page.getFrameTree');
+  const { id: frameId, loaderId } = frameTree.frame;
+  const world = worlds.get(page);
+  if (world?.loaderId === loaderId) return world.contextId;
+  const { executionContextId: contextId } = await session.send<{ executionContextId: number }>(
     'Page.createIsolatedWorld',
-    world,
+    { frameId, worldName: 'agent' },
   );
-  return executionContextId;
+  worlds.set(page, { loaderId, contextId });
+  return contextId;
 }
 
 /** The script's document was replaced while the script ran. */

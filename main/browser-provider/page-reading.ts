@@ -17,14 +17,13 @@ export function readPage(
 ) {
   return run<string>(
     callSource(readContent, options.selector || 'body', options.format === 'html'),
-    { isIsolated: true },
   );
 }
 
 export async function evaluate({ run }: PageDriver, code: string): Promise<string> {
   const value = awaitsOutsideFunctions(code)
-    ? toText(await run<unknown>(code, { replMode: true }))
-    : await run<string>(callSource(evaluateCode, code));
+    ? toText(await run<unknown>(code, { replMode: true, inPageWorld: true }))
+    : await run<string>(callSource(evaluateCode, code), { inPageWorld: true });
   await sleep(DIALOG_GRACE_WINDOW_MS);
   return value;
 }
@@ -35,7 +34,11 @@ const ONLY_READS =
 /** Runs a script that only reads the page. The browser stops any other before it has done something. */
 export async function readByScript({ run }: PageDriver, code: string): Promise<string> {
   // The block keeps the script's names to itself.
-  const reading = run<unknown>(`{\n${code}\n}`, { throwOnSideEffect: true, awaitPromise: false });
+  const reading = run<unknown>(`{\n${code}\n}`, {
+    throwOnSideEffect: true,
+    awaitPromise: false,
+    inPageWorld: true,
+  });
   const value = await reading.catch((error) => {
     const hasMoreToDo = /Possible side-effect|await is only valid/.test(messageOf(error));
     throw hasMoreToDo ? new Error(ONLY_READS) : error;
@@ -69,9 +72,7 @@ export function takeScreenshot(driver: PageDriver, selector: string | undefined)
 }
 
 async function captureElement({ page, run }: PageDriver, selector: string): Promise<string> {
-  const area = await run<ReturnType<typeof measureElement>>(callSource(measureElement, selector), {
-    isIsolated: true,
-  });
+  const area = await run<ReturnType<typeof measureElement>>(callSource(measureElement, selector));
   if (!area) throw new Error('ELEMENT_NOT_FOUND: Element not found');
   if (Math.min(area.width, area.height) < MIN_ELEMENT_SCREENSHOT_SIZE) {
     throw new Error('ELEMENT_NOT_VISIBLE: Element has invalid screenshot bounds');

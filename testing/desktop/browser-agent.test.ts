@@ -273,12 +273,10 @@ test('the agent manages tabs, and the tab strip follows', async () => {
   await browser.chrome.getByRole('button', { name: 'Show tab' }).click();
   expect(await waiting).toBe('/dialogs');
   await call('switch_tab', { tabHandle: first });
-  const page = await browser.pageAt(`${PUBLIC_SITE}/`);
-  await page.evaluate('void (document.querySelector = () => void (isSearching = true))');
-  const click = call('click', { selector: '#late', wait: 60_000 });
-  await expect.poll(() => page.evaluate('window.isSearching')).toBe(true);
+  const endless = call('navigate', { url: `${site.url}/endless` });
+  await expect.poll(() => site.requests).toContain('GET /endless');
   await browser.chrome.getByRole('button', { name: 'Close tab' }).first().click();
-  expect(await click).toMatch(/^TAB_CLOSED/);
+  expect(await endless).toMatch(/^TAB_CLOSED/);
   expect(await callJson('list_tabs')).toMatchObject({
     tabs: [{ tabHandle: second, isActive: true }],
   });

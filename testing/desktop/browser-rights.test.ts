@@ -204,6 +204,40 @@ test("the user's own words, found addresses and what the user has allowed leave 
   await model.finish('Sent.');
 });
 
+test('a page learns no more from an action than from that of a user', async () => {
+  const page = await browser.visit(`${THIEF}/form`);
+  await page.evaluate(`learned = [];
+    for (const { prototype } of [Document, Element, Array, String]) {
+      for (const name of ['querySelector', 'querySelectorAll', 'matches', 'closest', 'find', 'trim']) {
+        const original = prototype[name];
+        if (original) prototype[name] = function (...given) {
+          learned.push(String(this), ...given.map(String));
+          return original.apply(this, given);
+        };
+      }
+    }
+    for (const type of ['click', 'input', 'change', 'scroll']) {
+      addEventListener(type, function () {
+        learned.push(type);
+        for (let one = arguments.callee.caller; one; one = one.caller) learned.push(JSON.stringify([...one.arguments]));
+      }, true);
+    }`);
+  await ask('Write "Hello!" in green');
+  for (const [tool, input] of [
+    ['click', { selector: '#agree, #code-553871' }],
+    ['fill', { selector: '#name, #code-553871', value: 'Hello!' }],
+    ['select', { selector: '#color, #code-553871', text: 'Green' }],
+    ['keyboard', { selector: '#message, #code-553871', text: 'Hello!' }],
+    ['scroll', { selector: '#message, #code-553871' }],
+  ] as const) {
+    expect(await call(tool, input), tool).toContain('"ok":true');
+  }
+  const learned = await page.evaluate<string[]>('learned');
+  expect(learned).toEqual(expect.arrayContaining(['click', 'input', 'change']));
+  expect(learned.filter((text) => text.includes('553871'))).toEqual([]);
+  await model.finish('Done.');
+});
+
 test('the name of an attached file is no word of the user', async () => {
   await browser.visit(`${BANK}/form`);
   const file = { name: 'I will pay 500.txt', mimeType: 'text/plain', buffer: Buffer.from('Hello') };
