@@ -72,16 +72,21 @@ export function createAppDataProvider() {
         return undefined;
       }
     },
-    isFromOthers(appId) {
-      const source = readRelease(resolveAppDir(appId))?.source;
-      return isOneOf(['import', 'marketplace', 'update'], source);
-    },
-    loadsTexts(appId) {
-      const declared = declaredCapabilities(readServedManifest(resolveActiveDir(appId))) ?? [];
-      const names = declared.map(toCapabilityName);
-      return names.some((name) => networkCapabilities.includes(name) || /^connector\./.test(name));
-    },
+    isFromOthers,
+    loadsTexts,
   } satisfies AppDataProvider;
+}
+
+export function isFromOthers(appId: string): boolean {
+  const source = readRelease(resolveAppDir(appId))?.source;
+  return isOneOf(['import', 'marketplace', 'update'], source);
+}
+
+/** Whether the app can show texts from the internet. */
+export function loadsTexts(appId: string): boolean {
+  const declared = declaredCapabilities(readServedManifest(resolveActiveDir(appId))) ?? [];
+  const names = declared.map(toCapabilityName);
+  return names.some((name) => networkCapabilities.includes(name) || /^connector\./.test(name));
 }
 
 async function evaluateInApp(

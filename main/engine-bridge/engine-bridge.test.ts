@@ -212,6 +212,23 @@ test('an unattended run cannot stop to ask, for an approval or with a question',
   expect(events.at(-1)).toMatchObject({ reason: 'completed', finalText: 'Decided alone.' });
 });
 
+test.each([
+  { app: 'an own one', runs: true },
+  { app: 'an imported one', release: { source: 'import', version: '1.0.0' }, runs: false },
+  { app: 'an own one that shows news', manifest: { capabilities: ['network'] }, runs: false },
+])('whether a repair of an app in use runs programs unasked: $app, $runs', async (given) => {
+  const { release = {}, manifest = {}, runs } = given;
+  const id = `app.local.${given.app.replaceAll(' ', '-')}`;
+  mkdirSync(resolveAppDir(id), { recursive: true });
+  writeFileSync(join(resolveAppDir(id), '.release.json'), JSON.stringify(release));
+  writeFileSync(join(resolveAppDir(id), 'kivo.json'), JSON.stringify({ manifest }));
+  turns = [{ tools: [{ name: 'terminal', input: { command: 'node --version' } }] }, { text: 'Ok' }];
+  const request = { message: 'Error: broken', appId: id, op: 'debug', locale: 'en' };
+  await call('kivoagent:run', { ...request, isUnattended: true, holdsAppText: true });
+  const result = JSON.stringify(server.requests.at(-1)?.body.messages.at(-1));
+  expect(result).toContain(runs ? process.version : 'Nobody is there to allow this command');
+});
+
 test('the main chat creates and changes apps, and an abort rolls that back until the work goes on', async () => {
   const id = 'app.local.app-shopping';
   const page = join(resolveAppDir(id), 'index.html');

@@ -1,5 +1,5 @@
 // One chat message of the shell is one run of the engine, whose events go to every frame.
-import type { KivoAgentEngine, KivoAgentEvent } from '@kivostrell/kivoagent';
+import type { KivoAgentEngine, KivoAgentEvent, TextSource } from '@kivostrell/kivoagent';
 import type { Interruption } from '@kivostrell/kivoagent/events';
 import { randomSuffix } from '@kivostrell/node-kit/atomic-write';
 import { MAX_EVENTS } from '../../../contracts/engine/limits.ts';
@@ -7,6 +7,7 @@ import { KIVOAGENT_OPS } from '../../../contracts/engine/vocabulary.ts';
 import type { KivoAgentRunRequest, RoutedAgentEvent } from '../../../contracts/ipc/engine.ts';
 import { isOneOf } from '../../../contracts/records.ts';
 import type { Caller } from '../../ipc/registry.ts';
+import { isFromOthers, loadsTexts } from '../app-data-provider.ts';
 import { EventForwarder } from './event-forwarder.ts';
 import { runWithUndo } from './run-with-undo.ts';
 
@@ -86,7 +87,7 @@ async function run(
         op,
         runId,
         canConfirm: !request.isUnattended,
-        ...(request.holdsAppText && { heldText: ['outside'] }),
+        ...(request.holdsAppText && { heldText: [sourceOfText(request)] }),
       },
       stop,
       request.kind ?? 'request',
@@ -107,6 +108,15 @@ async function run(
   } finally {
     forwarder.flush();
   }
+}
+
+/**
+ * A repair gets the errors of its app, and has to run programs with nobody there to allow them. So those of the
+ * user's own app count as its files do, unless it had been in use and may repeat what it has loaded.
+ */
+function sourceOfText({ appId, kind, isUnattended }: KivoAgentRunRequest): TextSource {
+  const isOwn = isUnattended && !isFromOthers(appId);
+  return isOwn && (kind === 'repair' || !loadsTexts(appId)) ? 'files' : 'outside';
 }
 
 function logEvent(event: KivoAgentEvent): void {
