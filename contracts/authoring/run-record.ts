@@ -53,6 +53,8 @@ export interface AuthoringRunRecord {
   evidenceRef?: string;
   /** The paths of the files and folders that the run was given. */
   references?: string[];
+  /** Those of earlier requests, which have been delivered. */
+  earlierReferences?: string[];
 }
 
 const terminalEvents = ['done', 'cli_done', 'error', 'aborted'];

@@ -23,7 +23,7 @@ export function startOrchestratorRun(server: ServerContext, order: RunOrder): Ru
   const { runId, appId, cwd } = order;
   const installed = server.installedApps.getInstalledAppReference(appId);
   const op = installed ? 'update' : 'create';
-  const references = withOpenReferences(server, order);
+  const references = withPreviousReferences(server, order);
   const { stream, isNew } = server.streams.start(runId, {
     status: 'running',
     op,
@@ -33,7 +33,8 @@ export function startOrchestratorRun(server: ServerContext, order: RunOrder): Ru
     targetAppId: installed?.appId,
     workspaceDir: cwd,
     cwd,
-    references: references.map(({ path }) => path),
+    references: pathsOf(references.filter(({ isEarlier }) => !isEarlier)),
+    earlierReferences: pathsOf(references.filter(({ isEarlier }) => isEarlier)),
   });
   if (isNew) {
     superviseRun(server, { ...order, references }, stream, op).catch((error) =>
@@ -43,11 +44,13 @@ export function startOrchestratorRun(server: ServerContext, order: RunOrder): Ru
   return stream;
 }
 
+const pathsOf = (references: readonly LocalReference[]) => references.map(({ path }) => path);
+
 /**
  * What the user says after a run that broke off, or only answered or asked, is still about the
- * attachments of that run.
+ * attachments of that run. Later requests may come back to them.
  */
-function withOpenReferences(
+function withPreviousReferences(
   { runStore }: ServerContext,
   { cwd, references }: RunOrder,
 ): LocalReference[] {
@@ -55,9 +58,13 @@ function withOpenReferences(
   const wasDelivered = runStore
     .readEvents(lastRunId)
     .some(({ event, data }) => event === 'cli_done' && data.outcome === 'delivered');
-  const open = wasDelivered ? undefined : runStore.readRun(lastRunId)?.references;
-  const localPaths = [...references.map(({ path }) => path), ...(open ?? [])];
-  return collectLocalReferences({ prompt: '', localPaths });
+  const { references: last = [], earlierReferences = [] } = runStore.readRun(lastRunId) ?? {};
+  const collect = (localPaths: string[]) => collectLocalReferences({ prompt: '', localPaths });
+  const open = collect([...pathsOf(references), ...(wasDelivered ? [] : last)]);
+  const earlier = collect([...(wasDelivered ? last : []), ...earlierReferences])
+    .filter(({ path }) => !pathsOf(open).includes(path))
+    .map((reference) => ({ ...reference, isEarlier: true as const }));
+  return [...open, ...earlier];
 }
 
 async function superviseRun(

@@ -17,6 +17,8 @@ export interface LocalReference {
   path: string;
   type: 'file' | 'directory';
   size: number | null;
+  /** It belongs to an earlier request, which has been delivered. */
+  isEarlier?: true;
 }
 
 export function collectLocalReferences(request: {
@@ -59,6 +61,10 @@ const attachmentTexts = defineTexts({
     en: 'The user has attached {count} files or folders, which you can read already. Read them before you start: text, code and images with Read, PDF, Word, Excel and PowerPoint files with read_pdf, read_docx, read_xlsx and read_pptx, folders with LS. An image usually shows how the app should look. If a format cannot be read, tell the user and do not guess:',
     zh: '用户附带了 {count} 个文件或目录，你已经可以读取它们。动手之前先读：文本、代码和图片用 Read，PDF、Word、Excel 和 PowerPoint 文件用 read_pdf、read_docx、read_xlsx 和 read_pptx，目录用 LS；图片通常是界面或设计参考。读不了的格式要告诉用户，不要猜测内容：',
   },
+  earlier: {
+    en: 'The user attached these to earlier requests. Read them only if this request is about them:',
+    zh: '以下是用户在之前的请求中附带的。只有这次的请求与它们有关时才去读：',
+  },
   directory: { en: '{path} (folder)', zh: '{path}（目录）' },
   file: { en: '{path} (file)', zh: '{path}（文件）' },
 });
@@ -69,14 +75,19 @@ export function buildAttachmentNote(
   base: string,
   locale: Locale,
 ): string {
-  if (references.length === 0) return '';
   const t = createTranslator({ note: attachmentTexts }, () => locale);
-  const lines = references.map(({ path, type }) => {
+  const describe = ({ path, type }: LocalReference) => {
     const shown = (isWithin(base, path) && relative(base, path)) || path;
     return `- ${t(`note.${type}`, { path: shown })}`;
-  });
-  const instruction = t('note.instruction', { count: references.length });
-  return ['\n', instruction, ...lines].join('\n');
+  };
+  const earlier = references.filter(({ isEarlier }) => isEarlier);
+  const attached = references.filter(({ isEarlier }) => !isEarlier);
+  return [
+    ...(attached.length > 0 ? ['\n', t('note.instruction', { count: attached.length })] : []),
+    ...attached.map(describe),
+    ...(earlier.length > 0 ? ['\n', t('note.earlier')] : []),
+    ...earlier.map(describe),
+  ].join('\n');
 }
 
 /** The folders that an agent may read beside its workspace. */

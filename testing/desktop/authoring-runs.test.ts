@@ -428,7 +428,10 @@ test('an edit that broke off goes on with the next message, unless the app was c
   expect(other.done, other.text).toMatchObject({ outcome: 'delivered' });
   expect(other.text).toContain('The unfinished changes of the last run were undone');
   expect(other.sentText(0)).toContain('the conversation mentions do not exist');
-  expect(other.sentText(0)).not.toContain(notes);
+  // The user may come back to what was attached earlier.
+  const [, earlier] = other.sentText(0).split('attached these to earlier requests');
+  expect(earlier).toContain(notes);
+  expect(other.sentText(0)).not.toContain('Read them before you start');
 });
 
 test('what the version before an edit threw does not count against the edit', async () => {

@@ -69,7 +69,7 @@ export function buildFirstMessage(
     writesSpec && specInstruction,
     `<request>\n${task.goal}\n</request>`,
     references.length > 0 &&
-      `Look at these first, and never change them:\n${references.join('\n')}`,
+      `Look at these first if the request is about them, and never change them:\n${references.join('\n')}`,
     earlier.length > 0 &&
       `These folders hold the app as it was earlier, the newest first. If the user wants something back, read there how it was instead of guessing:\n${earlier.map((folder) => `- ${folder}`).join('\n')}`,
     `# Files\n\n${describeFiles(run.dir)}`,
