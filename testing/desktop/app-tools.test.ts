@@ -87,7 +87,8 @@ let messageCount = 0;
 async function agentCalls(tools: ToolCall[], meanwhile?: () => Promise<void>) {
   const number = ++messageCount;
   turns.push({ tools }, { text: `Answer ${number}.` });
-  await say(desktop.shell, `Request ${number}.`);
+  // The user names the folder, so the agent may tell any app of it.
+  await say(desktop.shell, `Request ${number} in ${documents}`);
   await meanwhile?.();
   await desktop.shell.getByRole('log').getByText(`Answer ${number}.`).waitFor();
   const blocks: { type: string; content: unknown }[] = model.requests
