@@ -32,6 +32,8 @@ export interface ShellWindowCalls {
   'user-writing:within': (ms: number) => boolean;
   /** Whether a dialog that the page opens now answers the user's last click, and may take the keyboard. */
   'question:is-asked': () => boolean;
+  /** The answer is whether the user has come to it from another page, to which `question:left` leads back. */
+  'question:entered': () => boolean;
   'runtime-instance:get': () => RuntimeInstancePayload;
   /** Those that the user has not dismissed yet. */
   'damaged-files:list': () => DamagedFile[];
@@ -45,8 +47,6 @@ export interface ShellWindowSends {
   'damaged-files:dismiss': (paths: string[]) => void;
   /** Whether the page shows a question that nobody has asked for. */
   'question:waiting': (isWaiting: boolean) => void;
-  /** The user has come to it from another page, which gets the keyboard back afterwards. */
-  'question:entered': () => void;
   'question:left': () => void;
 }
 
@@ -72,7 +72,7 @@ export const shellWindowApi = {
   isUserWriting: call('user-writing:within'),
   isDialogAsked: call('question:is-asked'),
   setQuestionWaiting: send('question:waiting'),
-  enterQuestion: send('question:entered'),
+  enterQuestion: call('question:entered'),
   leaveQuestion: send('question:left'),
   onEnterQuestion: on('question:enter'),
   zoomInit: call('kivostrell:zoom-init'),

@@ -27,8 +27,9 @@ export function followQuestions(): void {
       stop();
     });
   });
-  receive('question:entered', () => {
+  handleOrReject('question:entered', () => {
     origin = getDesktop().typing.page;
+    return origin !== undefined && origin !== getMainWindow()?.page;
   });
   receive('question:left', () => {
     if (origin && !origin.isDestroyed) origin.focus();

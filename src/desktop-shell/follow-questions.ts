@@ -23,7 +23,7 @@ export function followQuestions(): void {
       isOnScreen = hasQuestions;
       report();
     },
-    onEntered: () => api?.enterQuestion?.(),
+    onEntered: async () => (await api?.enterQuestion?.()) ?? false,
     onLeft(isFromOtherPage) {
       // After F6 has opened the chat, the page that the user came from is out of sight.
       if (isFromOtherPage && !hasOpenedChat) api?.leaveQuestion?.();

@@ -5,8 +5,8 @@
 interface QuestionWatcher {
   /** Whether a question is on the screen. */
   onChange(hasQuestions: boolean): void;
-  /** The user has come from another page. */
-  onEntered(): void;
+  /** The user was not in this document. Resolves to whether that was in another page than this one. */
+  onEntered(): Promise<boolean>;
   /** The user was in a question that has closed, and nothing of this page gets the focus back. */
   onLeft(isFromOtherPage: boolean): void;
 }
@@ -89,7 +89,11 @@ export function trackQuestion(question: HTMLElement | null): (() => void) | unde
     if (question.contains(from)) return;
     previous = isArriving ? lastFrame : from;
     isFromElsewhere = isArriving && !lastFrame;
-    if (isFromElsewhere) watcher?.onEntered();
+    if (!isArriving) return;
+    // The frame was told of no further move, such as a click into another page.
+    watcher?.onEntered().then((isFromOtherPage) => {
+      isFromElsewhere ||= isFromOtherPage;
+    });
   };
   question.addEventListener('focusin', noteOrigin);
   return () => {
