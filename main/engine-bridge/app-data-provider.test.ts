@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
+import { beginAppWork } from '../app-home/app-work.ts';
 import { getAppDatabases } from '../host-services/app-databases.ts';
 import { createAppDataProvider } from './app-data-provider.ts';
 
@@ -42,5 +43,7 @@ test('the agent can list the apps and read their data', async () => {
 
   const canLoad = [loadsTexts(appId), loadsTexts('app.local.none')];
   await declare(['database', 'network']);
-  expect([...canLoad, loadsTexts(appId)]).toEqual([false, false, true]);
+  canLoad.push(loadsTexts(appId));
+  onTestFinished(beginAppWork(appId, () => {}, 'agent'));
+  expect([...canLoad, loadsTexts(appId)]).toEqual([false, false, true, false]);
 });

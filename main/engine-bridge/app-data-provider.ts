@@ -20,6 +20,7 @@ import { readServedManifest } from '../app-content/served-folder.ts';
 import { resolveActiveDir, resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { nameOfApp } from '../app-home/app-name.ts';
 import { getAppContainerDir, listAppIds, resolveAppDir } from '../app-home/app-paths.ts';
+import { hasAgentWork } from '../app-home/app-work.ts';
 import { KIVO_JSON, manifestOf } from '../app-home/kivo-json.ts';
 import { getAppDatabases } from '../host-services/app-databases.ts';
 import { listAppEntries } from '../host-services/app-storage.ts';
@@ -73,7 +74,7 @@ export function createAppDataProvider() {
       }
     },
     isFromOthers,
-    loadsTexts,
+    loadsTexts: (appId) => !hasAgentWork(appId) && loadsTexts(appId),
   } satisfies AppDataProvider;
 }
 

@@ -45,6 +45,7 @@ const host = {
     loadsTexts: (appId: string) => appId === 'app.news',
     readAppState: async () => ({ value: '1', success: true }),
   },
+  appProbeProvider: { probeApp: async () => 'For the assistant: …' },
   a2aDelegateHandler: {
     listTargets: () => [{ appId: 'app.theirs', appName: 'Theirs' }],
     delegate: async () => ({ text: 'Done' }),
@@ -172,7 +173,7 @@ const kinds: Record<string, Kind> = {
   },
   'the main chat with news that an own app has loaded': {
     ...chat,
-    reads: [tool('app_state_read', { app_id: 'app.news', expression: '1' })],
+    reads: [tool('probe_app', { app_id: 'app.news', action: 'query' })],
   },
   'the main chat with the answer of another agent': {
     ...chat,

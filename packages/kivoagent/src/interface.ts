@@ -276,7 +276,10 @@ export interface AppDataProvider extends HostProvider {
   resolveAppDir(appId: string): Awaitable<string | undefined>;
   /** Whether somebody else has written the app. */
   isFromOthers?(appId: string): boolean;
-  /** Whether the app can load texts from elsewhere, such as news or messages. */
+  /**
+   * Whether the app can load texts from elsewhere, such as news or messages. Not while an agent works on it, who
+   * has to run programs all the time.
+   */
   loadsTexts?(appId: string): boolean;
 }
 
