@@ -50,11 +50,10 @@ function publish(next: readonly HTMLElement[]): void {
 /** Focuses the latest question: its chosen option, or else its first control. False if there is none. */
 export function enterQuestion(): boolean {
   const question = questions.findLast((one) => one.checkVisibility({ visibilityProperty: true }));
-  const controls = 'button:enabled, input:enabled, textarea:enabled, select:enabled';
-  const control =
-    question?.querySelector<HTMLElement>('input:checked') ??
-    question?.querySelector<HTMLElement>(controls);
-  (control ?? question)?.focus();
+  // A question that has just appeared is inert: the user is in it, but can't answer yet.
+  const find = (controls: string) =>
+    question?.querySelector<HTMLElement>(`:is(${controls}):enabled:not([inert] *)`);
+  (find('input:checked') ?? find('button, input, textarea, select') ?? question)?.focus();
   return question !== undefined;
 }
 
