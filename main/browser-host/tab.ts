@@ -33,7 +33,7 @@ import { describeProblem } from './web-page.ts';
 
 const NAVIGATION_SETTLE_TIMEOUT_MS = 15_000;
 const HANG_TIMEOUT_MS = Math.min(10_000, PAGE_TIMEOUT_MS);
-const CRASH_TIMEOUT_MS = 3000;
+const CRASH_TIMEOUT_MS = 15_000;
 /** The user has stopped typing after this long without a key. */
 export const TYPING_PAUSE_MS = 2000;
 
