@@ -43,8 +43,13 @@ export async function testApp(
       ...findNewControls(walk.labels, sources, copy.appId),
     );
   } catch (error) {
-    // One that has crashed, or did not respond for long, is closed.
-    if (!page.hasHung && !runtime.page.isDestroyed) throw error;
+    // One that has crashed, or did not respond for long, no longer answers.
+    const isThere = () =>
+      runtime.page.run('').then(
+        () => true,
+        () => false,
+      );
+    if (!page.hasHung && (await isThere())) throw error;
     walk.add({ kind: 'hung', subject: '' });
   } finally {
     await page.stop();
