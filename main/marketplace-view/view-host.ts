@@ -2,6 +2,7 @@
 // later applies the latest bounds, theme and visibility, not those it started with.
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DesktopWindow } from '@kivostrell/desktop-runtime/interface';
+import { withTimeout } from '@kivostrell/desktop-runtime/timeout';
 import type { AppViewBounds, ShellOverlays } from '../../contracts/ipc/app-view.ts';
 import { isWebAddress } from '../../contracts/marketplace/marketplace-url.ts';
 import {
@@ -19,6 +20,8 @@ import { MarketView } from './market-view.ts';
 
 const MARKETPLACE_WCV_LOAD_ATTEMPTS = 3;
 const MARKETPLACE_WCV_RETRY_DELAY_MS = 300;
+/** Longer than the service's own time to answer. */
+const MARKETPLACE_WCV_ATTEMPT_TIMEOUT_MS = 30_000;
 
 interface Opening {
   baseUrl: string;
@@ -171,7 +174,8 @@ export class MarketplaceViewHost {
       this.destroy();
       throw new Error(`attach failed: ${messageOf(error)}`);
     }
-    return market.load().then(
+    // A page that gets no answer from the browser must not show "Loading" for good.
+    return withTimeout(market.load(), MARKETPLACE_WCV_ATTEMPT_TIMEOUT_MS, 'load').then(
       () => undefined,
       (error) => `loadURL failed: ${messageOf(error)}`,
     );

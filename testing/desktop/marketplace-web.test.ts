@@ -31,9 +31,11 @@ const expectShownViews = ({ frame }: OpenDesktop, besideShell: number) =>
 async function start(env?: Record<string, string>) {
   const desktop = await openDesktop({ env });
   onTestFinished(async ({ task }) => {
-    if (task.result?.state === 'fail' && screenshots) {
-      await desktop.screenshot(join(screenshots, `failed-${task.name.slice(0, 4)}.png`));
+    if (task.result?.state === 'fail') {
       console.log(desktop.output());
+      if (screenshots) {
+        await desktop.screenshot(join(screenshots, `failed-${task.name.slice(0, 4)}.png`));
+      }
     }
     await desktop.close();
   });
@@ -298,7 +300,11 @@ async function delist(desktop: OpenDesktop, page: Page, market: TestMarketplace)
   expect(await configOf(desktop)).toMatchObject({ authenticated: false });
 }
 
-test('only the service’s own page gets the bridge, and the view follows the shell', async () => {
+// In whole runs it has hung twice, and never alone. It is repeated until the cause is known, which the
+// output of the first try should show.
+const mayHang = { retry: 1, timeout: 180_000 };
+
+test('only the service’s page gets the bridge; the view follows the shell', mayHang, async () => {
   const foreignRequests: unknown[] = [];
   const foreign = await serve((request, response) => {
     foreignRequests.push(request.url);
