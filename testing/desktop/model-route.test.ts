@@ -38,8 +38,15 @@ async function tabTo(element: Locator): Promise<void> {
   throw new Error(`The Tab key does not reach ${element}`);
 }
 
-/** Moves the focus from the window frame into the page. */
-const enterPage = ({ frame }: OpenDesktop) => frame.keyboard.press('Tab');
+/** Moves the focus from the window frame into the page, which may also get it by itself. */
+async function enterPage({ frame }: OpenDesktop): Promise<void> {
+  const isInPage = () => frame.evaluate('document.activeElement.matches("controlledframe")');
+  const enter = async () => {
+    if (!(await isInPage())) await frame.keyboard.press('Tab');
+    return isInPage();
+  };
+  await expect.poll(enter).toBe(true);
+}
 
 async function setUpRoute(page: Page, protocol: ModelProtocol, address: string): Promise<void> {
   const { keyboard } = page;
