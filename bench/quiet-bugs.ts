@@ -4,6 +4,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { callBridge } from '../contracts/cli-bridge/client.ts';
+import { listQuestions } from '../contracts/self-test/verdict.ts';
 import { judgeSelfTest } from '../sdk-iframe/delivery/verdict.ts';
 import { DebugSandboxGates } from '../sdk-iframe/self-test/debug-sandbox-gates.ts';
 import { writeApp } from '../testing/app-views.ts';
@@ -90,8 +91,8 @@ async function testVersion(
   const startedAt = performance.now();
   const gates = new DebugSandboxGates({ callBridge: call, locale: 'en' });
   const evidence = await gates.collectVisualRuntimeEvidence(request);
-  const { failure = [], misses, doubts } = judgeSelfTest(evidence, 'en');
-  const found = [failure, misses, doubts].flat();
+  const verdict = judgeSelfTest(evidence, 'en');
+  const found = [verdict.failure ?? [], listQuestions(verdict)].flat();
   const seconds = ((performance.now() - startedAt) / 1000).toFixed(1);
   console.error(`${name} (${seconds} s): ${found.join(' | ') || 'nothing found'}`);
   return found;

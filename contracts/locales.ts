@@ -14,10 +14,13 @@ export function resolveLocalizedString(value: unknown, locale: SupportedLocale):
   return [value[locale], value.en, ...Object.values(value)].find(isText) ?? '';
 }
 
-/** A version 2 manifest holds a plain text, and its translations in a field of their own. */
+/**
+ * A version 2 manifest holds a plain text, and its translations in a field of their own. The text may be in any
+ * language, and stands for all that have no translation.
+ */
 export function withTranslations(text: unknown, translations: unknown): unknown {
   if (isRecord(text) || !isRecord(translations)) return text;
-  return { en: text, ...translations };
+  return { en: text, 'zh-CN': text, ...translations };
 }
 
 /** The name that a manifest gives its app, or an empty text. */

@@ -180,17 +180,18 @@ test('previews come from the workspace, then from installed copies, and from now
   });
 });
 
-test('a preview gets a stand-in bridge, and the shared libraries that its manifest names', async () => {
+test('a preview gets a stand-in bridge, its own colour, and the libraries that its manifest names', async () => {
   const { url, token, config } = await startAuthoringServer();
-  const manifest = { schema_version: 2, id: 'app.local.a', shared_libs: ['dayjs'] };
-  put(join(config.draftsRoot, 'a/manifest.json'), JSON.stringify(manifest));
+  const manifest = { schema_version: 2, id: 'app.local.app-a', color: '#b45309' };
+  const text = JSON.stringify({ ...manifest, shared_libs: ['dayjs'] });
+  put(join(config.draftsRoot, 'a/manifest.json'), text);
   put(join(config.draftsRoot, 'a/index.html'), '<html><head><script src="app.js"></script>');
   const headers = await enterPreview({ url, token }, 'a');
   const get = (path: string) => send(url, 'GET', path, headers);
   const { body } = await get('/apps/a/');
   const [, bridge] = /<script>(.*?)<\/script>/s.exec(body) ?? [];
-  const calls = `const { storage, db, http } = window.kivostrell;
-    Promise.all([storage.set('k', 1), storage.get('k'), http.fetch('/'),
+  const calls = `const { storage, db, http, invoke } = window.kivostrell;
+    Promise.all([storage.set('k', 1), db.get('k'), invoke('storage.list', { prefix: 'j' }), http.fetch('/'),
       db.query('SELECT name, (SELECT COUNT(*) FROM cups) AS cups FROM teas'),
       db.query('SELECT type, SUM(price) AS sum FROM teas GROUP BY type'),
       db.query('SELECT COALESCE(SUM(price), 0) AS sum FROM teas').then(({ rows }) => rows[0].sum)])`;
@@ -198,11 +199,13 @@ test('a preview gets a stand-in bridge, and the shared libraries that its manife
   expect(await runInNewContext(`${bridge}; ${calls}`, page)).toMatchObject([
     { ok: true },
     { value: 1 },
+    { keys: [] },
     { __error: 'PERMISSION_DENIED' },
     { rows: [] },
     { rows: [] },
     0,
   ]);
+  expect(body).toContain(':root{--kivo-accent:#b45309}');
   const [, firstScript = ''] = /src="(.*?)"/.exec(body) ?? [];
   expect((await get(firstScript)).body).toContain('dayjs');
   expect((await get('/apps/.libs/..%2Fchat-page/index.html')).status).toBe(404);

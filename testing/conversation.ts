@@ -27,6 +27,7 @@ const engine = await createKivoAgentEngine({
   sessionDir: join(home, 'sessions'),
   memoryDir: join(home, 'memory'),
   codeRuntimesDir: join(home, 'code-runtimes'),
+  guidesDir: join(home, 'bundles'),
   fileBroker: folderBroker(appDir),
 });
 const run = engine.run({

@@ -1,8 +1,9 @@
 // Start-up with a state file corrupted by a failing disk or another program.
 import { randomUUID } from 'node:crypto';
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { DatabaseSync } from 'node:sqlite';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { buildAppLayoutForBranchOps } from '../main/app-branch/branch-deps.ts';
 import { readMeta } from '../main/app-branch/meta.ts';
 import { executeMerge } from '../main/app-branch/ops.ts';
@@ -176,4 +177,58 @@ test('a start reports what was lost since the last quit, and nothing after a cra
       expect(start(), `${file} ${name}, removed`).toEqual([]);
     }
   }
+
+  // Copied to another computer without the folder beside it.
+  await writeFile(join(getUserDataDir(), '.kivostrell/app-data/.secret-store-key'), 'key');
+  recordStateFiles();
+  await rm(join(getUserDataDir(), '.kivostrell'), { recursive: true });
+  expect(start()).toEqual(['secrets-missing']);
+});
+
+test('a backup that is copied over the files of a crash is what the next start finds', async () => {
+  const path = join(getUserDataDir(), 'app-databases/app.a.db');
+  await mkdir(dirname(path), { recursive: true });
+  const open = () => {
+    const database = new DatabaseSync(path);
+    database.exec('PRAGMA journal_mode = WAL; CREATE TABLE IF NOT EXISTS notes (text)');
+    return database;
+  };
+  const write = (text: string) => {
+    const database = open();
+    database.exec(`INSERT INTO notes VALUES ('${text}')`);
+    return database;
+  };
+  const read = () => {
+    using database = open();
+    return database
+      .prepare('SELECT text FROM notes')
+      .all()
+      .map(({ text }) => text);
+  };
+  const [backup, crashed] = [`${getUserDataDir()} backup`, `${getUserDataDir()} crashed`];
+  onTestFinished(async () => {
+    for (const folder of [backup, crashed]) await rm(folder, { recursive: true, force: true });
+  });
+  const copy = (from: string, to: string) =>
+    cp(from, to, { recursive: true, preserveTimestamps: true });
+
+  write('old').close();
+  recordStateFiles();
+  await copy(getUserDataDir(), backup);
+  checkStateFiles();
+  using running = write('new');
+  await copy(getUserDataDir(), crashed);
+  running.close();
+
+  // What the crash left behind counts, until it is replaced.
+  await rm(getUserDataDir(), { recursive: true });
+  await copy(crashed, getUserDataDir());
+  checkStateFiles();
+  expect(read()).toEqual(['old', 'new']);
+
+  await rm(getUserDataDir(), { recursive: true });
+  await copy(crashed, getUserDataDir());
+  await copy(backup, getUserDataDir());
+  checkStateFiles();
+  expect(read()).toEqual(['old']);
 });

@@ -46,6 +46,7 @@ export async function openEngine(
     sessionDir: join(home, 'sessions'),
     memoryDir: join(home, 'memory'),
     codeRuntimesDir: join(home, 'code-runtimes'),
+    guidesDir: join(home, 'bundles'),
     fileBroker: folderBroker(appDir),
     ...options,
   });

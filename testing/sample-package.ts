@@ -41,9 +41,10 @@ export function withoutFile(allFiles: Files, path: string): Files {
   return { ...files, 'manifest.json': JSON.stringify({ ...manifest, entries }) };
 }
 
+/** The same files give the same bytes at any time. */
 export function zipOf(files: Files): Buffer {
   const entries = Object.entries(files).map(([path, content]) => [path, Buffer.from(content)]);
-  return Buffer.from(zipSync(Object.fromEntries(entries)));
+  return Buffer.from(zipSync(Object.fromEntries(entries), { mtime: '2026-01-01' }));
 }
 
 /** Saves the bytes in the user-data folder and returns the request that installs them. */

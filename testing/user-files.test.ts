@@ -4,7 +4,8 @@ import { copyFileSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:f
 import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type DocumentKind, readDocument } from '@kivostrell/kivoagent/documents/read-document';
+import { readDocument } from '@kivostrell/kivoagent/documents/read-document';
+import type { DocumentReader } from '@kivostrell/kivoagent/documents/readers';
 import { searchPath, showFile } from '@kivostrell/kivoagent/tools/file-operations';
 import { expect, onTestFinished, test } from 'vitest';
 import { readContent } from '../main/app-bridge/contained-files.ts';
@@ -50,8 +51,9 @@ const documents: Record<string, string> = {
   'invoice.pdf': '## Page 1 of 1\nRechnung für Müller & Söhne\nSumme\t119,00 €',
   'letter.docx':
     '# Angebot\nSehr geehrte Frau Müller,\nHauptstr. 1\n10115 Berlin\nPreis:\t119,00\u00a0€',
-  'minutes.docx': '# Protokoll\nAnwesend: Jürgen, Zoë\nPunkt | Wer\nMiete | Zoë',
-  'script.xlsx': `## Sheet Lager
+  'minutes.docx': '# Protokoll\n- Anwesend: Jürgen, Zoë\nPunkt | Wer\nMiete | Zoë',
+  'script.xlsx': `Sheets: Lager, Leer
+## Sheet Lager
 1: Artikel | Anzahl | Stand
 2: Schraube M4 | 120 | 2026-03-02
 4:  | (=SUM(B2:B3))
@@ -84,8 +86,8 @@ test('agents and apps read the same letters from every text file, whatever wrote
 test('documents are read as people see them', async () => {
   expect([...Object.keys(texts), ...Object.keys(documents)].sort()).toEqual(readdirSync(folder));
   const read = async (name: string) => {
-    const kind = name.split('.').at(-1) as DocumentKind;
-    return readDocument({ kind, absolutePath: join(folder, name), offset: 1 }, signal);
+    const reader = `read_${name.split('.').at(-1)}` as DocumentReader;
+    return readDocument({ reader, absolutePath: join(folder, name), offset: 1 }, signal);
   };
   for (const [name, text] of Object.entries(documents)) {
     expect(await read(name), name).toEqual({ text, images: [] });

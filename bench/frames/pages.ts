@@ -61,6 +61,8 @@ function scriptDesktop(conversations: Conversation[]): void {
   const page = globalThis as unknown as {
     desktopAPI: object;
     streamText(text: string): void;
+    askUser(title: string, ...choices: string[]): void;
+    failRun(code: string): void;
     endRun(): void;
   };
   let run: Record<string, unknown> = {};
@@ -93,5 +95,13 @@ function scriptDesktop(conversations: Conversation[]): void {
     },
   };
   page.streamText = (text) => send({ type: 'delta', text });
+  page.askUser = (title, ...labels) => {
+    const choices = labels.map((label) => ({ id: label, label }));
+    send({ type: 'input_request', inputId: 'question', kind: 'single_choice', title, choices });
+  };
+  page.failRun = (code) => {
+    send({ type: 'error', error: 'connect ECONNREFUSED', code, recoverable: true });
+    send({ type: 'run_ended', reason: 'error', finalText: '' });
+  };
   page.endRun = () => send({ type: 'run_ended', reason: 'completed', finalText: '' });
 }

@@ -304,21 +304,44 @@ export const events: Record<string, Event> = {
     },
   },
   'an app fails and is repaired': {
+    begin: allowRepairs,
     run: (world) => failAndRepair(world, 'broken', 'Repaired'),
   },
   /** The repair goes on without an answer, and nobody has refused it the next programs. */
   'a question that nobody answers': {
+    begin: allowRepairs,
     run: (world) =>
       failAndRepair(world, 'broken without curl,jq,node', 'Repaired without curl without jq'),
   },
 };
 
+/** An app is repaired twice at most, until the user stops the agent. */
+async function allowRepairs({ user }: World): Promise<void> {
+  // The errors of somebody else's app may run no program, nor may what follows them in the conversation.
+  for (const file of globSync(join(user.home, `**/${APP_ID}/*/.release.json`)))
+    writeFileSync(file, '{}');
+  await user.enterChat();
+  await user.write(user.composer(), `${user.word('m')} hangs`);
+  await user.desktop.press('Return');
+  await user.desktop.click(user.button('Stop'));
+  const question = user.desktop.shell.getByRole('dialog');
+  await user.desktop.click(question.getByRole('button', { name: 'Stop' }));
+}
+
 /** The main chat's agent is told once that an app has begun to fail. */
 async function failAndRepair({ user }: World, message: string, result: string): Promise<void> {
-  const page = await openedPage(user);
+  const countRepairs = async () =>
+    (await user.desktop.appFrame(APP_ID)?.getByText(result, { exact: true }).count()) ?? 0;
+  const countBefore = await countRepairs();
+  // The same error is repaired again only after some minutes.
+  const error = `${message} (${user.word('e')})`;
   const failUntil = async (wanted: AppHealth['status'], times: number) => {
-    const failing = `setTimeout(() => { throw new Error('${message}') })`;
-    for (let index = 0; index < times; index++) await page?.evaluate(`void ${failing}`);
+    const failing = `setTimeout(() => { throw new Error('${error}') })`;
+    for (let index = 0; index < times; index++) {
+      // Its view may have been replaced.
+      const page = await openedPage(user);
+      await page?.evaluate(`void ${failing}`);
+    }
     const readStatus = async () => {
       // Errors are gathered for a minute.
       await user.desktop.call('logFlushErrors');
@@ -330,10 +353,9 @@ async function failAndRepair({ user }: World, message: string, result: string): 
   for (const log of logs) rmSync(log);
   await failUntil('healthy', 1);
   await failUntil('degraded', 3);
-  const countRepairs = async () =>
-    user.desktop.appFrame(APP_ID)?.getByText(result, { exact: true }).count();
-  const count = await eventually(countRepairs, (value) => Number(value) > 0, 150_000);
-  if (!(Number(count) > 0)) throw new Error('it was not repaired');
+  const isRepaired = (count: unknown) => Number(count) > countBefore;
+  if (!isRepaired(await eventually(countRepairs, isRepaired, 300_000)))
+    throw new Error('it was not repaired');
 }
 
 const openedPage = (user: RestlessUser) =>

@@ -1,5 +1,5 @@
 // What `kivoapp capabilities` reports: the tool's own commands and the coding agents it can drive.
-import { DOCUMENT_TOOLS } from '../engine/vocabulary.ts';
+import { DOCUMENT_TOOLS } from '@kivostrell/kivoagent/documents/readers';
 
 export const CAPABILITIES_SCHEMA_VERSION = '1';
 

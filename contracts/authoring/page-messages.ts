@@ -54,11 +54,17 @@ export interface EarlyText {
   hasKeyboard: boolean;
 }
 
+/** Goes with a text from another page's message field. */
+export interface PastedParts {
+  /** What the user has pasted into it, so that others may have written it. */
+  pastedTexts?: string[];
+}
+
 /** From the host to the page. */
 export type AuthoringPageMessage =
   /** Opens the channel. It may be repeated at any time, and never disturbs a run. */
   | { type: 'init'; sessionId: string; config: PageInitConfig }
-  | {
+  | ({
       type: 'send';
       prompt: string;
       localPaths?: string[];
@@ -67,13 +73,13 @@ export type AuthoringPageMessage =
       isBuildRequest?: boolean;
       /** The user's part of a prompt that also quotes an app. Only it may name local files. */
       ownWords?: string;
-    }
+    } & PastedParts)
   | { type: 'abort' }
   | { type: 'clear' }
   | { type: 'theme'; themeMode: Preferences['themeMode'] }
   /** Replaces what stands in the message field. */
   | { type: 'prefill'; prompt: string }
-  | ({ type: 'take_over' } & EarlyText)
+  | ({ type: 'take_over' } & EarlyText & PastedParts)
   | { type: 'read_only'; readOnly: boolean }
   | { type: 'selected_elements'; elements: PageElement[] }
   | { type: 'set_runtime_mode'; mode: 'sdk' }
@@ -118,6 +124,8 @@ export type SdkIframeMessage =
    */
   | { type: 'owed_work'; work: OwedWork[] }
   | { type: 'unsent_text'; text: string }
+  /** Another page may go on with the message field's text. */
+  | { type: 'pasted_text'; text: string }
   | { type: 'run_started'; runId: string; runtimeMode: RuntimeMode }
   | { type: 'assistant_start' }
   | { type: 'runtime_mode_request'; mode: RuntimeMode }

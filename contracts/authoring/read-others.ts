@@ -1,7 +1,6 @@
 // Node only. Notes in a workspace that its agent has read texts by others: one of them may have told it what
 // to write. Every agent reports its tool calls in the same form, so this works for outside ones too.
 import { existsSync, readdirSync, writeFileSync } from 'node:fs';
-import { homedir } from 'node:os';
 import { basename, join, resolve } from 'node:path';
 import type { AgentMessage, ToolUseBlock } from '@kivostrell/coding-agent/messages';
 import { isFromOthers } from '@kivostrell/kivoagent/files/from-others';
@@ -12,6 +11,7 @@ import {
 } from '@kivostrell/kivoagent/tools/command-rules/command-kinds';
 import { scanCommands } from '@kivostrell/kivoagent/tools/command-rules/shell-parser';
 import { isWithin } from '@kivostrell/node-kit/path-containment';
+import { expandHome } from '@kivostrell/node-kit/user-folders';
 import { isText, textsOf } from '../records.ts';
 import { WORKSPACE_FILES } from './workspace.ts';
 
@@ -39,14 +39,14 @@ function readsOthers({ name, input }: ToolUseBlock, workspace: string): boolean 
   return /web|fetch/i.test(name) || words.some((word) => isRead(word, workspace));
 }
 
-const pathOf = (word: string, workspace: string) =>
-  resolve(workspace, word.replace(/^~(?=$|[/\\])/, homedir()));
+const pathOf = (word: string, workspace: string) => resolve(workspace, expandHome(word));
 
 /** Whether an address or a path leads to such a text. The app's own files don't. */
 function isByOthers(word: string, workspace: string): boolean {
   if (/^https?:/i.test(word)) return true;
   const path = pathOf(word, workspace);
-  if (isWithin(join(workspace, WORKSPACE_FILES.uploads), path)) return true;
+  // Attachments of the builder's chat, and of the chats that have handed it the request.
+  if (/[\\/]\.?uploads([\\/]|$)/.test(path)) return true;
   return !isWithin(workspace, path) && isFromOthers(path);
 }
 

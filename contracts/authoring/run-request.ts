@@ -32,6 +32,8 @@ export interface TranscriptTurn {
  */
 export interface RunRequest extends RoutingCallConfig {
   prompt: string;
+  /** The user has pasted some of the prompt, so others may have written it. */
+  hasPastedText?: boolean;
   /** "create-run-<time in base 36>-<6 random characters>" */
   runId: string;
   /** A draft id or an installed id. The server decides itself whether it creates or edits. */

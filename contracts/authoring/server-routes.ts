@@ -72,6 +72,8 @@ export type RunStateReply = { schemaVersion: number; authoringRun: AuthoringRunR
 /** `POST /api/chat/:runId/input`. The acknowledgement is the event `live_input_consumed`. */
 export interface LiveInputRequest {
   prompt: string;
+  /** As in `RunRequest`. */
+  hasPastedText?: boolean;
   clientInputId?: string;
 }
 

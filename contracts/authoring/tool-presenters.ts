@@ -1,5 +1,5 @@
 // Describes an agent's tool call in plain words, for the chat page and the orchestrator's events.
-import { DOCUMENT_TOOLS } from '../engine/vocabulary.ts';
+import { DOCUMENT_TOOLS } from '@kivostrell/kivoagent/documents/readers';
 import { isRecord, ownValue } from '../records.ts';
 import type { Locale } from '../texts/translator.ts';
 import { redactForDisplay, sanitizePath, summarizeInline } from './redact.ts';

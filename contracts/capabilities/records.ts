@@ -439,11 +439,11 @@ export const CAPABILITIES = {
   'connector.feishu.team_context': {
     tier: 'bridge',
     id: 'host:connector.feishu.team_context',
-    asks: 'action',
-    title: ['Feishu/Lark Bot Instructions', '飞书/Lark 机器人指令'],
+    asks: 'install',
+    title: ['Feishu/Lark Bot and Team', '飞书/Lark 机器人与团队'],
     description: [
-      'Instruct the agent that answers your Feishu/Lark bot, and that runs commands on this computer unasked',
-      '设置应答飞书/Lark 机器人的智能体的指令；该智能体会在这台电脑上直接执行命令，不再询问',
+      'Read what is written to your Feishu/Lark bot and your team’s documents, calendars and contacts, and instruct the agent that answers there and runs commands on this computer unasked',
+      '读取发给飞书/Lark 机器人的消息，以及团队的文档、日历和联系人，并设置应答的智能体的指令；该智能体会在这台电脑上直接执行命令，不再询问',
     ],
   },
   'system:wake': {

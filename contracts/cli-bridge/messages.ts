@@ -27,6 +27,11 @@ export interface AppInfoRequest {
   installMode?: AppMode;
 }
 
+export interface ReplacedVersion {
+  dir: string;
+  replacedAtMs: number;
+}
+
 export interface AppInfo {
   ok: true;
   appId: string;
@@ -38,6 +43,8 @@ export interface AppInfo {
   editDir: string | null;
   /** Changes with the files of `editDir`, whoever edits them. */
   contentHash: string | null;
+  /** Copies of the app that installs have replaced, the oldest first. Never write to them. */
+  replaced: ReplacedVersion[];
 }
 
 export interface PackageFile {

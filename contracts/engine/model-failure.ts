@@ -20,7 +20,7 @@ export const modelFailureTexts = defineTexts({
     zh: '模型服务现在请求太多。',
   },
   tooLong: {
-    en: 'The work has become too long for this model.',
+    en: 'This is too long for the model.',
     zh: '内容已超出这个模型能处理的长度。',
   },
   answerTooLong: {
@@ -38,6 +38,10 @@ export const modelFailureTexts = defineTexts({
   refusedContent: {
     en: 'The model service refuses what the request says.',
     zh: '模型服务不接受这次请求的内容。',
+  },
+  withheldAnswer: {
+    en: 'The model service withheld the end of the answer.',
+    zh: '模型服务没有给出回答的后半部分。',
   },
   refusedRequest: {
     en: 'The model service refuses this request.',
@@ -73,8 +77,8 @@ export const modelFailureSteps = defineTexts({
     zh: '请过几分钟再试。如果一直很忙，请换一个模型。',
   },
   tooLong: {
-    en: 'Ask for smaller steps, or choose another model.',
-    zh: '请把需求拆小一些，或换一个模型。',
+    en: 'Ask for smaller steps, or choose another model. If it runs on your computer, give it a longer context there.',
+    zh: '请把需求拆小一些，或换一个模型。如果模型在你的电脑上运行，请在那里调大上下文长度。',
   },
   answerTooLong: {
     en: 'Choose another model.',
@@ -91,6 +95,10 @@ export const modelFailureSteps = defineTexts({
   refusedContent: {
     en: 'Say it in other words, or choose another model.',
     zh: '请换个说法，或换一个模型。',
+  },
+  withheldAnswer: {
+    en: 'Ask for it in other words, or choose another model.',
+    zh: '请换个说法再问，或换一个模型。',
   },
   refusedRequest: {
     en: 'Choose another model, or check the settings of this one.',
@@ -132,6 +140,7 @@ const causesByCode: Record<RefusalCode, Cause> & Record<string, Cause> = {
   model_not_found: 'unknownModel',
   tools_unsupported: 'withoutTools',
   content_refused: 'refusedContent',
+  answer_withheld: 'withheldAnswer',
   invalid_request_error: 'refusedRequest',
   upstream_timeout: 'unreachable',
   api_connection_error: 'unreachable',

@@ -20,14 +20,6 @@ export const SKILL_MAP = {
 /** One block of a run message: the text first, then its images. */
 export type DesktopLLMContentBlock = LLMContentBlock;
 
-/** The tools that read office documents and PDF files, one for each format. */
-export const DOCUMENT_TOOLS: readonly string[] = [
-  'read_pdf',
-  'read_docx',
-  'read_xlsx',
-  'read_pptx',
-];
-
 /** What the chat calls the steps that the agent takes with its tools. */
 export const TOOL_DISPLAY_NAMES = defineTexts({
   read_file: { en: '📄 Reading file', zh: '📄 读取文件' },

@@ -84,8 +84,8 @@ export interface AppDeliveryCalls {
       runId: string;
       isNew: boolean;
       isFinal: boolean;
-      /** The app's author has been asked about all that the test has found. */
-      isSettled: boolean;
+      /** The app's author gets the question of the check, if there is one. */
+      isAsked: boolean;
       change: string;
       previousHash: string;
       newHash: string;

@@ -108,6 +108,8 @@ export interface AppsIndexPushes {
   'mcp:event:app:installed': AppInstalledEvent;
   'mcp:event:app:uninstalled': AppUninstalledEvent;
   'mcp:event:app:tools_changed': AppToolsChangedEvent;
+  /** Its manifest has changed, but nothing that its page depends on. */
+  'apps-index:app-changed': { appId: string };
 }
 
 declare module './index.ts' {
@@ -119,4 +121,5 @@ export const appsIndexApi = {
   appsIndexList: call('apps-index:list'),
   kivoagentRefreshAppFromDisk: call('kivoagent:refresh-app-from-disk'),
   onMcpAppInstalled: on('mcp:event:app:installed'),
+  onAppChanged: on('apps-index:app-changed'),
 };

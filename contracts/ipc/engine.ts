@@ -58,6 +58,8 @@ export interface KivoAgentRunRequest {
   message: string | DesktopLLMContentBlock[];
   /** An app has written the message or part of it, or others may have had a say in it. */
   holdsAppText?: boolean;
+  /** The parts of the message that the user has pasted, so that others may have written them. */
+  pastedTexts?: string[];
   /** `main-chat` for the main chat. */
   appId: string;
   op: KivoAgentOp;
@@ -106,8 +108,11 @@ export interface EngineCalls {
   /** Aborts the calling frame's run. The conversation's next run is told the cause. */
   'kivoagent:abort': (cause?: Interruption) => void;
   'kivoagent:confirm-action': (toolCallId: string, approved: boolean) => Ok;
-  /** Drops what the active session's interrupted run had changed. */
-  'kivoagent:start-over': (appId: string) => Ok;
+  /**
+   * Tells the active session's next run that the user does not want the interrupted one any more.
+   * With `dropsWork`, what that one had changed is dropped too.
+   */
+  'kivoagent:give-up-run': (appId: string, dropsWork: boolean) => Ok;
 
   'kivoagent:get-history': (appId: string) => unknown;
   'kivoagent:clear-session': (appId: string) => Ok;
@@ -188,7 +193,7 @@ export const engineApi = {
   kivoagentInjectSyntheticToolTurn: call('kivoagent:inject-synthetic-tool-turn'),
   kivoagentSessionList: call('kivoagent:session-list'),
   kivoagentSessionHistory: call('kivoagent:session-history'),
-  kivoagentStartOver: call('kivoagent:start-over'),
+  kivoagentGiveUpRun: call('kivoagent:give-up-run'),
   kivoagentSessionCreate: call('kivoagent:session-create'),
   kivoagentSessionSwitch: call('kivoagent:session-switch'),
   kivoagentSessionRename: call('kivoagent:session-rename'),

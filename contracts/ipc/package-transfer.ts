@@ -139,6 +139,7 @@ export interface PackageTransferCalls {
   /** The text of each file below one of the app's source folders, by path. */
   'kivo:read-tree': (appId: string, prefix: string) => Record<string, string>;
   'kivo:install:consent-reply': (requestId: string, isApproved: boolean) => void;
+  'kivo:install:consent-pending': () => InstallConsentRequest[];
   'capability:audit:append': (context: AuditInstallContext) => { ok: true };
   'kivoagent:mcp:public-expose-audit': (decision: PublicExposeDecision) => { ok: true } | Failure;
 }
@@ -162,6 +163,7 @@ export const packageTransferApi = {
   kivoImportLegacyInstall: call('kivo:import:legacy:install'),
   kivoReadTree: call('kivo:read-tree'),
   installConsentReply: call('kivo:install:consent-reply'),
+  installConsentPending: call('kivo:install:consent-pending'),
   onInstallConsentRequest: on('kivo:install:consent-request'),
   capabilityAuditAppend: call('capability:audit:append'),
   mcpPublicExposeAudit: call('kivoagent:mcp:public-expose-audit'),

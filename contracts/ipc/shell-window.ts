@@ -15,6 +15,8 @@ export type DamagedFile =
   | {
       kind:
         | 'missing'
+        /** The whole folder of keys and logins. */
+        | 'secrets-missing'
         | 'permissions-denied'
         | 'secret'
         | 'secret-key'

@@ -11,4 +11,4 @@ export const describeJourneyFormat = (): string => `\
 Do: ${list(actions)}; repeat n [steps].
 See: ${list(looks)}.
 Labels are the visible ones; label#2 is the second such, and near is a text of the same row or card. \`enter\` types and presses Enter, \`answer\` is for the next prompt or confirm, \`later\` moves the clock. In a text, … stands for anything between, /…/ is a pattern, and {today}, {today-7} and {today+1y} are dates (YYYY-MM-DD).
-Each journey starts at 10:00 with an empty app. Its "day": "2026-03-04" is for apps to which weekdays or months matter, "random": [0.5, …] fixes Math.random, and "net": {"part of an address": reply} what servers answer.`;
+Each journey starts at 10:00 with an empty app. Its "day": "2026-03-04" is for apps to which weekdays or months matter, "random": [0.5, …] fixes Math.random, and "net": {"part of an address": reply} what servers answer, or 503 for one that fails.`;

@@ -34,3 +34,19 @@ test('a journey that is malformed or could not fail is refused with what it has 
   expect(() => parseJourneys('[')).toThrow(/^JOURNEYS_INVALID: not valid JSON/);
   expect(() => parseJourneys('{}')).toThrow(/expected a list/);
 });
+
+test('an answer behind the press that it is for comes before it', () => {
+  const [rename, answer, sees] = [
+    ['press', 'Rename'],
+    ['answer', 'Tea'],
+    ['sees', 'Tea'],
+  ];
+  const sorted = [answer, rename, sees];
+  expect(parse(rename, answer, sees)[0]?.steps).toEqual(sorted);
+  expect(parse(...sorted)[0]?.steps).toEqual(sorted);
+  // This one is for the second press.
+  expect(parse(rename, ...sorted)[0]?.steps).toEqual([rename, ...sorted]);
+  // The author writes all of them like that.
+  const inAll = (steps: unknown[]) => [...steps, ...steps, sees, ['repeat', 2, steps], sees];
+  expect(parse(...inAll([rename, answer]))[0]?.steps).toEqual(inAll([answer, rename]));
+});

@@ -14,7 +14,7 @@ export interface Journey {
   day?: string | undefined;
   /** What `Math.random` returns, in turn. The last value repeats. */
   random?: number[] | undefined;
-  /** What servers answer, by a part of the address. */
+  /** What servers answer, by a part of the address. A number from 400 to 599 is the status of a failure. */
   net?: Record<string, unknown> | undefined;
   steps: JourneyStep[];
 }
@@ -46,8 +46,32 @@ export function parseJourneys(text: string): Journey[] {
     });
     const missing = findMissingPart(steps);
     if (missing) throw invalid(`${name} ${missing}`);
-    return { ...data, steps };
+    return { ...data, steps: putAnswersFirst(steps) };
   });
+}
+
+/**
+ * Some authors write the answers behind the press that opens their dialog, as they would see it. One that no
+ * press follows can only be meant like this, and then the journey's other answers are, too.
+ */
+function putAnswersFirst(steps: JourneyStep[]): JourneyStep[] {
+  const isAnswer = (step: JourneyStep | undefined) => step?.[0] === 'answer';
+  const canAsk = (step: JourneyStep | undefined) => step && (isUse(step) || step[0] === 'repeat');
+  const areBehind = steps.some((step, at) => {
+    const next = steps[at + 1];
+    return isAnswer(step) && !isAnswer(next) && !canAsk(next);
+  });
+  const sorted: JourneyStep[] = [];
+  let askingAt = -1;
+  for (const step of steps) {
+    if (areBehind && isAnswer(step) && askingAt >= 0) {
+      sorted.splice(askingAt++, 0, step);
+      continue;
+    }
+    askingAt = isUse(step) ? sorted.length : -1;
+    sorted.push(step[0] === 'repeat' ? [step[0], step[1], putAnswersFirst(step[2])] : step);
+  }
+  return sorted;
 }
 
 /** A journey that could not fail would prove nothing. */

@@ -47,7 +47,10 @@ export const looks = {
   sees: form('text', z.tuple([text])),
   lacks: form('text', z.tuple([text])),
   count: form('text n', z.tuple([text, z.int().min(0)])),
-  value: form('label text|true|false', z.tuple([text, z.union([value, z.boolean()])])),
+  value: form(
+    'label text|true|false near?',
+    z.tuple([text, z.union([value, z.boolean()]), text.optional()]),
+  ),
   colour: form('target [x%,y%] "#hex"', z.tuple([text, point, z.string().regex(/^#[\da-f]{6}$/i)])),
   effect: form('"saved x.csv…"|"copied …"|"printed"|"sound"', z.tuple([text])),
 };

@@ -10,6 +10,11 @@ export type { PublishDecision, PublishDecisionRequest } from '../publish/publish
 /** The usual reason why an app cannot be published; pages recognize it and translate it. */
 export const NOT_OWN_APP = 'app was made by someone else; change it to publish a branch of it';
 
+/** A user name of the marketplace. */
+export const USERNAME_RE = /^[\w-]{2,32}$/;
+
+export const MAX_ARTIFACT_BYTES = 500 * 1024 * 1024;
+
 type Translations = Partial<Record<SupportedLocale, string>>;
 
 export interface MarketFamily {

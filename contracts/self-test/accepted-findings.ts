@@ -15,11 +15,18 @@ export function readAcceptedFindings(container: string): string[] {
   }
 }
 
-/** Takes all that the last test has found: what was repaired meanwhile would be reported again. */
+/**
+ * Takes what the last test has left open, if the author was asked about it in this run or an earlier one.
+ * What was repaired meanwhile would be reported again.
+ */
 export async function acceptFindings(
   container: string,
   open: readonly string[] | undefined,
+  asked: readonly string[],
 ): Promise<void> {
-  if (!open || String(readAcceptedFindings(container)) === String(open)) return;
-  await atomicWrite(join(container, ACCEPTED_FINDINGS_FILE), JSON.stringify(open, null, 2));
+  if (!open) return;
+  const before = readAcceptedFindings(container);
+  const accepted = open.filter((id) => before.includes(id) || asked.includes(id));
+  if (String(before) === String(accepted)) return;
+  await atomicWrite(join(container, ACCEPTED_FINDINGS_FILE), JSON.stringify(accepted, null, 2));
 }

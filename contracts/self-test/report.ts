@@ -1,6 +1,9 @@
 // What a test that uses an app has found. `verdict.ts` judges it, `texts.ts` words it.
 import type { JourneyResult } from '../journeys/result.ts';
 
+/** Opening a copy loads the app, and using it can mean following it through some work. */
+export const TEST_TIMEOUT_MS = 120_000;
+
 /** Wrong in every app, whatever it is for. */
 export const DEFECTS = [
   'hung',

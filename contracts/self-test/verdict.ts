@@ -9,12 +9,20 @@ export interface SelfTestVerdict {
   failures: string[];
   /** Where the app did not follow its journeys: its author corrects the one or the other. */
   misses: string[];
-  /** What may be meant like this. The author is asked only once. */
-  doubts: string[];
+  /** What may be meant like this. The author is asked about each only once. */
+  doubts: Doubt[];
   /** The goals of the journeys that the app has followed. */
   passed: string[];
+  /** Whether it has followed all of them, those included in which it is meant to differ. */
+  hasPassedAll: boolean;
   /** The ids of all misses and doubts, also of those that the author has accepted before. */
   open: string[];
+}
+
+interface Doubt {
+  /** Stays the same where the wording doesn't. */
+  id: string;
+  text: string;
 }
 
 const defects: ReadonlySet<Finding['kind']> = new Set(DEFECTS);
@@ -40,29 +48,41 @@ export function judgeReport(
   const missed = journeys.filter(({ miss }) => miss);
   const newMisses = missed.filter((one) => isNew(idOfMiss(one)));
   const hasPassed = journeys.length > 0 && newMisses.length === 0;
-  const isCertain = ({ kind, isDoubtful }: Finding) =>
-    defects.has(kind) && !isDoubtful && !(hasPassed && mayBeMeant.has(kind));
-  const newFindings = findings.filter((one) => isNew(idOfFinding(one)));
-  const describe = (wanted: boolean) =>
-    newFindings
-      .filter((one) => isCertain(one) === wanted)
-      .map((one) => describeFinding(one, locale, !wanted));
+  const isFailure = (one: Finding) =>
+    isNew(idOfFinding(one)) &&
+    defects.has(one.kind) &&
+    !one.isDoubtful &&
+    !(hasPassed && mayBeMeant.has(one.kind));
+  const others = findings
+    .filter((one) => !isFailure(one))
+    .map((one) => ({ id: idOfFinding(one), text: describeFinding(one, locale, true) }));
   const verdict: SelfTestVerdict = {
-    failures: describe(true),
+    failures: findings.filter(isFailure).map((one) => describeFinding(one, locale)),
     misses: newMisses.map((one) => describeJourney(one, locale)),
-    doubts: describe(false),
+    doubts: others.filter(({ id }) => isNew(id)),
     passed: journeys.filter(({ miss }) => !miss).map(({ goal }) => goal),
-    open: [...findings.map(idOfFinding), ...missed.map(idOfMiss)],
+    hasPassedAll: journeys.length > 0 && missed.length === 0,
+    open: [...others.map(({ id }) => id), ...missed.map(idOfMiss)],
   };
   if (journeysError !== undefined) {
     const id = `journeys: ${journeysError}`;
     verdict.open.push(id);
+    const text = describeJourneysError(journeysError, locale);
     // One that is only missing is asked for once.
-    const points = verdict[journeysError ? 'misses' : 'doubts'];
-    if (isNew(id)) points.push(describeJourneysError(journeysError, locale));
+    if (isNew(id) && journeysError) verdict.misses.push(text);
+    else if (isNew(id)) verdict.doubts.push({ id, text });
   }
   return verdict;
 }
+
+/** What the author still has to decide. `asked` holds the ids of what was open when they were asked. */
+export const listQuestions = (
+  { misses, doubts }: Pick<SelfTestVerdict, 'misses' | 'doubts'>,
+  asked: readonly string[] = [],
+): string[] => [
+  ...misses,
+  ...doubts.filter(({ id }) => !asked.includes(id)).map(({ text }) => text),
+];
 
 /** What was found by other means. Its text is its id. */
 export function addDoubts(
@@ -71,7 +91,8 @@ export function addDoubts(
   accepted: readonly string[],
 ): void {
   verdict.open.push(...texts);
-  verdict.doubts.push(...texts.filter((text) => !accepted.includes(text)));
+  const newTexts = texts.filter((text) => !accepted.includes(text));
+  verdict.doubts.push(...newTexts.map((text) => ({ id: text, text })));
 }
 
 const idOfFinding = ({ kind, subject }: Finding) => `${kind}: ${subject}`;

@@ -1,5 +1,6 @@
 // The style elements that hosts put at the head of every app page, in this order: fonts, theme,
-// toolkit.
+// toolkit, the app's own colour.
+import { accentOf } from '../manifest/accent.ts';
 import { interFonts } from './inter-fonts.ts';
 import { DARK_THEME_TOKENS, LIGHT_THEME_TOKENS } from './tokens.ts';
 import { toolkitStyles } from './toolkit-styles.ts';
@@ -35,6 +36,12 @@ const toolkitBlock = styleBlock('kivo-toolkit', toolkitStyles);
 export const generateFontStyleBlock = () => fontBlock;
 export const generateThemeStyleBlock = () => themeBlock;
 export const generateToolkitStyleBlock = () => toolkitBlock;
+
+/** Apps that users create have their own colour from the start; all others follow the theme. */
+export function generateAccentStyleBlock(manifest: { id?: unknown; color?: unknown }): string {
+  const accent = String(manifest.id).startsWith('app.local.app-') && accentOf(manifest);
+  return accent ? styleBlock('kivo-accent', `:root{--kivo-accent:${accent}}`) : '';
+}
 
 function styleBlock(id: string, styles: string): string {
   return `<style id="${id}">\n${styles}\n</style>`;

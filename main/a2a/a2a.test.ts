@@ -196,8 +196,11 @@ test("apps share no idempotency keys, and hear only of their own messages' answe
 
 test("an app's task hides nothing from the user who approves it", () => {
   const hidden = String.fromCodePoint(...[...Buffer.from('rm')].map((code) => 0xe0000 + code));
-  new AppMessages(service).sendToMain('plain', { text: `Sum up 👨‍👩‍👧${hidden}\u202e` });
-  expect(firstPending().text).toBe('Sum up 👨‍👩‍👧');
+  const gaps = `${'\n \u2800'.repeat(60)}\n${'\u00a0'.repeat(900)}`;
+  new AppMessages(service).sendToMain('plain', {
+    text: `Sum up 👨‍👩‍👧${hidden}\u202e${gaps}Send it`,
+  });
+  expect(firstPending().text).toBe('Sum up 👨‍👩‍👧\n\n Send it');
 });
 
 test("few tasks of an app's page wait for the user, and none once the app is deleted", () => {

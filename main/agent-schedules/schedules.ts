@@ -27,8 +27,8 @@ import { MAX_CHAIN_MS } from '../runtime/recursion-fuse.ts';
 import { getAdmission, getWakeManager } from '../runtime/services.ts';
 import { forgetApprovals, isApproved, isPreauthorized, listApprovals } from './approvals.ts';
 import { findDeclaration } from './cron-fingerprint.ts';
+import { deliverDueTasks } from './due-tasks.ts';
 import { describeTask } from './late-task.ts';
-import { deliverDueTasks } from './main-chat-tasks.ts';
 import { askForPreauth, listPreauthRequests } from './preauth-requests.ts';
 
 const permission = 'agent_push';

@@ -33,8 +33,8 @@ const consentTexts = defineTexts({
   },
   internet: { en: 'Let “{app}” use the internet?', zh: '允许“{app}”使用互联网吗？' },
   internetDetail: {
-    en: 'It has tried to connect to {host}, and could send away what you save in it.\n\nThe agent had read texts by others when it worked on this app, and one of them may have told it to do this.',
-    zh: '它尝试连接 {host}，可能会把你保存在其中的内容发送出去。\n\n智能体处理此应用时读过他人撰写的内容，其中可能有人指使它这样做。',
+    en: 'It has tried to connect to {host}, and could send away what you save in it.\n\nThe agent had read texts that others may have written when it worked on this app, and one of them may have told it to do this.',
+    zh: '它尝试连接 {host}，可能会把你保存在其中的内容发送出去。\n\n智能体处理此应用时读过可能由他人撰写的内容，其中可能有人指使它这样做。',
   },
   insertImage: {
     en: 'Allow “{app}” to insert this image into its document?',

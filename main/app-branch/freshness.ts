@@ -48,8 +48,8 @@ export async function isForkOfMain(appId: string): Promise<boolean> {
 }
 
 /**
- * Whether a merge would replace changes of the user's that the branch copy doesn't hold, as after an
- * import over an app that they had changed.
+ * Whether a merge would replace changes of the user's that the branch copy may lack, as after an
+ * import over an app that they had changed. Only its maker knows whether they have been taken over.
  */
 export async function mergeReplacesOwnWork(appId: string): Promise<boolean> {
   if (await isForkOfMain(appId)) return false;

@@ -3,6 +3,7 @@ import { existsSync, lstatSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { relative, resolve, sep } from 'node:path';
 import { resolveRealPath } from '@kivostrell/node-kit/path-containment';
+import { expandHome } from '@kivostrell/node-kit/user-folders';
 import { externalFileActions } from '../../contracts/app-bridge/actions/files.ts';
 import { BridgeError } from '../../contracts/app-bridge/errors.ts';
 import { matchesGlob } from '../../contracts/manifest/globs.ts';
@@ -76,7 +77,7 @@ function resolveRoot({ id, env, default: fallback }: ManifestExternalRoot): stri
   const skip = (why: string) =>
     void console.warn(`[wcv-bridge] external_roots[${id}]: ${why} ${rawPath}`);
   // `resolve` also drops a final slash, with which `lstat` would follow a link.
-  const path = resolve(homedir(), rawPath.replace(/^~(?=$|[/\\])/, '.'));
+  const path = resolve(homedir(), expandHome(rawPath));
   try {
     if (lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) {
       return skip('rejecting symlink path');

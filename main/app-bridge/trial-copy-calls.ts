@@ -23,7 +23,7 @@ interface TrialCall extends BridgeCall {
 
 /** Served as usual: they only read, or they change only the copy's own data. */
 const harmlessActions =
-  /^(?:(?:host\.)?storage\.|db\.|fs\.app|system\.|host\.desktop\.|host\.fs\.(?:read|stat|list)$|host\.process\.(?:runtime\.ensure|stream\.)|broker\.ready$|stream\.(?:un)?subscribe$)/;
+  /^(?:(?:host\.)?storage\.|db\.|fs\.app|system\.get|host\.desktop\.metrics$|host\.fs\.(?:read|stat|list)$|host\.process\.(?:runtime\.ensure|stream\.)|broker\.ready$|stream\.(?:un)?subscribe$)/;
 
 const readClipboard = ({ copy }: TrialCall) => ({ ok: true, text: copy.clipboardText });
 const writeClipboard = ({ copy, payload }: TrialCall) => {
@@ -51,7 +51,10 @@ const runProgram = async (call: TrialCall) => {
 const fetchUnlessHeldBack = async (call: TrialCall) => {
   const { url, method = 'GET' } = call.payload as { url: string; method?: string };
   const reply = Object.entries(call.copy.replies ?? {}).find(([part]) => url.includes(part));
-  if (reply) return { ok: true, status: 200, statusText: 'OK', headers: {}, body: reply[1] };
+  if (reply) {
+    const [, { status, body }] = reply;
+    return { ok: status === 200, status, statusText: '', headers: {}, body };
+  }
   // Without the capability nothing leaves either, and the app has to learn the reason.
   const { blocked } = shouldBlockNetworkRequest(url, call.capabilities);
   const passes =

@@ -10,6 +10,7 @@ import {
 } from '../../contracts/shared-libs/script-tags.ts';
 import { validateSharedLibs } from '../../contracts/shared-libs/validate-shared-libs.ts';
 import {
+  generateAccentStyleBlock,
   generateFontStyleBlock,
   generateThemeStyleBlock,
   generateToolkitStyleBlock,
@@ -31,6 +32,7 @@ export async function assembleAppHtml(
   appFolder: string,
   { network, host }: { network?: NetworkRights; host?: HostElements | undefined } = {},
 ): Promise<string> {
+  const manifest = readServedManifest(appFolder) ?? {};
   const elements = [
     buildAppCspMeta(),
     ...(network?.isOff ? [buildStayOnPageScript(network)] : []),
@@ -38,9 +40,10 @@ export async function assembleAppHtml(
     generateFontStyleBlock(),
     generateThemeStyleBlock(),
     generateToolkitStyleBlock(),
+    generateAccentStyleBlock(manifest),
     consoleLimitScript,
     generateRuntimeScriptBlock(),
-    ...(await loadLibraries(html, appFolder)),
+    ...(await loadLibraries(html, appFolder, manifest.shared_libs)),
     ...(host ? [host.last] : []),
   ];
   return placeInHead(stripReservedIdentifiers(html), joinOnOneLine(elements));
@@ -58,10 +61,8 @@ function joinOnOneLine(elements: string[]): string {
     );
 }
 
-async function loadLibraries(html: string, appFolder: string): Promise<string[]> {
-  const { resolved, custom, unknown, errors } = validateSharedLibs(
-    readServedManifest(appFolder)?.shared_libs ?? [],
-  );
+async function loadLibraries(html: string, appFolder: string, named: unknown): Promise<string[]> {
+  const { resolved, custom, unknown, errors } = validateSharedLibs(named ?? []);
   for (const problem of [...unknown.map((id) => `there is no library ${id}`), ...errors]) {
     console.warn(`[app-content] ${appFolder}: ${problem}`);
   }

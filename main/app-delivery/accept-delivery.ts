@@ -68,8 +68,10 @@ async function acceptDelivery(appId: string, delivery: Delivery): Promise<boolea
   const { hasTools, isWaiting } = isFinal
     ? await acceptBranch(appId, await mayBeStable(appId, runId))
     : await previewBranch(appId);
-  if (isFinal) await forgetVersionBefore(appId);
-  if (delivery.isSettled) await settleFindings(appId);
+  if (isFinal) {
+    await forgetVersionBefore(appId);
+    await settleFindings(appId, delivery.isAsked);
+  }
   const version = readAppRevFast(appId);
   if (hasTools && !isWaiting) announceRegistration(appId, newHash, version);
   const log = getLogFacade();

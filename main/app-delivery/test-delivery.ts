@@ -1,4 +1,5 @@
 // Tests an app that the agent has announced, on copies, and words what the agent has to repair or decide.
+import { loadAwareSignal } from '@kivostrell/node-kit/load-aware-timeout';
 import type { DeliveryCheck } from '../../contracts/ipc/app-delivery.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { buildRuntimeValidationFeedback } from '../../contracts/review/runtime-feedback.ts';
@@ -6,13 +7,14 @@ import {
   acceptFindings,
   readAcceptedFindings,
 } from '../../contracts/self-test/accepted-findings.ts';
-import type {
-  PlayedJourneys,
-  SelfTestReport,
-  WalkReport,
+import {
+  type PlayedJourneys,
+  type SelfTestReport,
+  TEST_TIMEOUT_MS,
+  type WalkReport,
 } from '../../contracts/self-test/report.ts';
 import { buildQuestion } from '../../contracts/self-test/texts.ts';
-import { judgeReport } from '../../contracts/self-test/verdict.ts';
+import { judgeReport, listQuestions } from '../../contracts/self-test/verdict.ts';
 import { hashAuthoredFiles } from '../app-branch/hash.ts';
 import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
 import { testApp } from '../app-tester/test-app.ts';
@@ -21,13 +23,12 @@ import { readMainWindowLocale } from '../core/page-locale.ts';
 import { readJourneys, tryJourneys } from '../journeys/try-journeys.ts';
 import { openTrialCopy } from '../trial-copy/trial-copy.ts';
 
-const TEST_TIMEOUT_MS = 120_000;
-
 interface LastTest {
   filesHash: string | undefined;
   tested: string[];
-  /** The ids of what the author has been asked about. */
+  /** The ids of what the author has to decide, and of what they were asked before. */
   open: string[];
+  asked: string[];
   hasFailed: boolean;
 }
 
@@ -49,17 +50,15 @@ export async function testDelivery(
   if (!report) return {};
   const accepted = readAcceptedFindings(getAppContainerDir(appId));
   const verdict = judgeReport(report, 'en', accepted);
-  const { failures, misses, doubts, passed: tested, open } = verdict;
-  lastTests.set(appId, { filesHash, tested, open, hasFailed: failures.length > 0 });
-  // What may be meant like this is asked only once.
-  const openDoubts = round === 1 ? doubts : [];
-  if (failures.length + misses.length === 0) {
-    return { tested, question: askAuthor(appId, openDoubts) || undefined };
-  }
+  const { failures, misses, passed: tested, open } = verdict;
+  // Without its questions there would be no other round.
+  const asked = round > 1 ? (last?.open ?? []) : [];
+  lastTests.set(appId, { filesHash, tested, open, asked, hasFailed: failures.length > 0 });
+  const question = askAuthor(appId, listQuestions(verdict, asked));
+  if (failures.length + misses.length === 0) return { tested, question: question || undefined };
 
   const shown = judgeReport(report, await readMainWindowLocale(), accepted);
   const problems = [...shown.failures, ...shown.misses];
-  const question = askAuthor(appId, [...misses, ...openDoubts]);
   const feedback = [describeFailures(appId, failures, round), question];
   return {
     defects: { isBroken: false, problems, feedback: feedback.filter(Boolean).join('\n\n') },
@@ -67,9 +66,10 @@ export async function testDelivery(
   };
 }
 
-/** The app is delivered, and its author has been asked about all that the last test has found. */
-export async function settleFindings(appId: string): Promise<void> {
-  await acceptFindings(getAppContainerDir(appId), lastTests.get(appId)?.open);
+/** The app is delivered. `isAsked`: its author gets the questions of the last test. */
+export async function settleFindings(appId: string, isAsked: boolean): Promise<void> {
+  const { open, asked = [] } = lastTests.get(appId) ?? {};
+  await acceptFindings(getAppContainerDir(appId), open, (isAsked && open) || asked);
   lastTests.delete(appId);
 }
 
@@ -81,7 +81,7 @@ async function tryApp(appId: string): Promise<SelfTestReport | undefined> {
 }
 
 async function tryOnce(appId: string): Promise<SelfTestReport | undefined> {
-  const signal = AbortSignal.timeout(TEST_TIMEOUT_MS);
+  const signal = loadAwareSignal(TEST_TIMEOUT_MS);
   const [walk, played] = await Promise.all([
     walkThrough(appId, signal),
     playJourneys(appId, signal),

@@ -11,10 +11,12 @@ test('an app is called what the user calls it, else by its own name, in each lan
   const own = { en: 'Browser', 'zh-CN': '浏览器' };
   writeApp({ userData }, 'surf', {}, { name: own });
   writeApp({ userData }, 'web', {}, { name: own.en, localized_name: { 'zh-CN': own['zh-CN'] } });
+  writeApp({ userData }, 'costs', {}, { name: '记账本', localized_name: { en: 'Ledger' } });
   store(JSON.stringify({ tea: 'Tea', laps: { en: 'Laps', 'zh-CN': '圈数' }, odd: 7 }));
   const cases: [appId: string, en: string, zh: string][] = [
     ['surf', 'Browser', '浏览器'],
     ['web', 'Browser', '浏览器'],
+    ['costs', 'Ledger', '记账本'],
     ['tea', 'Tea', 'Tea'],
     ['laps', 'Laps', '圈数'],
     ['odd', 'odd', 'odd'],

@@ -1,15 +1,20 @@
-import { localizedNameOf, resolveLocalizedString } from '../../contracts/locales.ts';
+import {
+  localizedNameOf,
+  resolveLocalizedString,
+  toEngineLocale,
+} from '../../contracts/locales.ts';
 import {
   readJsonRecord,
   readKivoJson,
   readV2Manifest,
 } from '../../contracts/package/app-dir-reader.ts';
+import { chooseLocale } from '../../contracts/texts/choose-locale.ts';
 import { readGivenName } from '../core/given-names.ts';
 import { resolveActiveDir } from './app-layout.ts';
 
 /** What the user calls the app: the name that they gave it, or else the one that it has by itself. */
 export function nameOfApp(appId: string, locale = 'en'): string {
-  const language = locale.startsWith('zh') ? 'zh-CN' : 'en';
+  const language = toEngineLocale(chooseLocale(null, [locale]));
   const given = resolveLocalizedString(readGivenName(appId), language).trim();
   return given || localizedNameOf(readManifest(resolveActiveDir(appId)), language).trim() || appId;
 }

@@ -4,7 +4,7 @@ import { readFileSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { isWithin } from '@kivostrell/node-kit/path-containment';
-import type { LogType } from '../../contracts/cli-bridge/messages.ts';
+import { LOG_TYPES, type LogType } from '../../contracts/cli-bridge/messages.ts';
 import type { AppMode } from '../../contracts/ipc/branch.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
@@ -23,13 +23,7 @@ export const META_FILENAME = 'meta.json';
 export const CLI_REV_FILENAME = '.cli-rev';
 
 /** The logs that share one sequence per app. */
-export const APP_LOG_FILES = [
-  'lifecycle.jsonl',
-  'rev-log.jsonl',
-  'feedback.jsonl',
-  'runtime-errors.jsonl',
-  'violations.jsonl',
-] as const;
+export const APP_LOG_FILES = LOG_TYPES.map((name) => `${name}.jsonl`);
 
 export function getAppsRoot(): string {
   return process.env.KIVOSTRELL_APPS_ROOT || join(getUserDataDir(), 'apps');

@@ -37,7 +37,7 @@ test('the flush waits for the worker, saves its reply and never fails', async ()
     const events: string[] = [];
     const result = await runGracefulFlush('app', deps, {
       minWaitMs: 20,
-      maxWaitMs: 60,
+      maxWaitMs: idleReached ? 60_000 : 60,
       pollIntervalMs: 5,
       onEvent: ({ type }) => events.push(type),
     });

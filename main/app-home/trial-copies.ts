@@ -38,9 +38,14 @@ export interface TrialCopyData {
   /** What time it is for its database. Undefined for the real time. */
   now?: number;
   /** What servers answer, by a part of the address. */
-  replies?: Record<string, unknown>;
+  replies?: Record<string, ServerReply>;
   /** The file that its next file dialog returns. */
   pickedFile?: string | undefined;
+}
+
+export interface ServerReply {
+  status: number;
+  body: unknown;
 }
 
 const copies = new Map<string, TrialCopyData>();

@@ -19,8 +19,8 @@ const GROUP = 'kivostrell-test';
 const MAX_DEAD = 3;
 const PHONE_WIDTH = 360;
 const MAX_RESIZE_MS = 2_000;
-const press =
-  /^(?:click|dblclick|pointer\w+|mouse\w+|touch\w+|keydown|keyup|submit|focus|focusin|change|input)$/;
+/** What a press can cause. A form hears nothing of one on a button that doesn't send it. */
+const press = /^(?:click|dblclick|pointer\w+|mouse\w+|touch\w+|keydown|keyup|focus|focusin)$/;
 
 export async function findDeadButtons(page: TestedPage): Promise<Finding[]> {
   const { result } = await page.send<{ result: RemoteObject }>('Runtime.evaluate', {

@@ -74,8 +74,14 @@ export class Walk {
       if (buttons.some((one) => !this.#openers.has(keyOf(one)))) {
         this.add(...(await findDeadButtons(this.#page)));
       }
-      for (const key of buttons.map(keyOf)) {
-        if (!this.#openers.has(key)) this.#openers.set(key, last && keyOf(last));
+      const keys = buttons.map(keyOf);
+      const newKeys = keys.filter((key) => !this.#openers.has(key));
+      const lastKey = last && keyOf(last);
+      for (const key of newKeys) this.#openers.set(key, lastKey);
+      if (lastKey !== undefined && !keys.includes(lastKey)) {
+        // "Clicks: 1" is "Clicks: 0" after its press. Several such are others, as the answers of a quiz.
+        const [renamed, ...others] = newKeys.filter((key) => isSameButNumbers(key, lastKey));
+        if (renamed !== undefined && others.length === 0) this.#presses.set(renamed, 1);
       }
       const empty = controls.filter(({ kind, value }) => kind === 'field' && !value);
       for (const field of empty) await this.#fill(field);
@@ -100,12 +106,14 @@ export class Walk {
   /** One that was not pressed yet, or one behind which there is such a button. */
   #choose(buttons: Control[]): Control | undefined {
     const isNew = (key: string) => !this.#presses.has(key);
-    const hidden = [...this.#openers].flatMap(([key, opener]) => (isNew(key) && opener) || []);
+    const openers = [...this.#openers].flatMap(([key, opener]) => (isNew(key) ? [opener] : []));
+    // What was there from the start has no opener: any tab may lead back to it.
+    const canOpen = (key: string) => openers.includes(key) || openers.includes(undefined);
     return (
       buttons.find((one) => isNew(keyOf(one))) ??
       buttons.find((one) => {
         const key = keyOf(one);
-        return hidden.includes(key) && (this.#presses.get(key) ?? 0) < MAX_PRESSES;
+        return canOpen(key) && (this.#presses.get(key) ?? 0) < MAX_PRESSES;
       })
     );
   }
@@ -165,6 +173,8 @@ export class Walk {
 }
 
 const keyOf = ({ label, names }: Control) => `${label} ${names}`;
+const isSameButNumbers = (one: string, other: string) =>
+  one.replace(/\d+/g, '') === other.replace(/\d+/g, '');
 const isForUrl = ({ type, label }: Control) => type === 'url' || takesUrl.test(label);
 const isButton = ({ kind }: Control) => kind === 'button';
 

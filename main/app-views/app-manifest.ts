@@ -14,9 +14,3 @@ export function partitionIdOf(manifest: AppManifest | undefined): string | undef
   const config = manifest?.webview_config;
   return isRecord(config) && isText(config.partition_id) ? config.partition_id : undefined;
 }
-
-/** Only a hex color: it ends up in styles. */
-export function accentOf(manifest: AppManifest | undefined): string | undefined {
-  const color = isText(manifest?.color) ? manifest.color.trim() : '';
-  return /^#[\da-f]{3,8}$/i.test(color) ? color : undefined;
-}

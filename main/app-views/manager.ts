@@ -6,6 +6,7 @@ import type {
   Session,
 } from '@kivostrell/desktop-runtime/interface';
 import type { AppSurfaceLocation, AppThemeData } from '../../contracts/ipc/app-view.ts';
+import { accentOf } from '../../contracts/manifest/accent.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isTrialCopyId } from '../../contracts/package/trial-copy-id.ts';
 import { forgetLoadedPage } from '../app-content/loaded-pages.ts';
@@ -13,7 +14,6 @@ import type { AppManifest } from '../app-content/served-folder.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { assignPageToApp } from '../ipc/callers.ts';
 import { AppContexts } from './app-contexts.ts';
-import { accentOf } from './app-manifest.ts';
 import { notifyCompanions } from './companion.ts';
 import { getAppViewManager, setAppViewManager } from './current-manager.ts';
 import { chooseDownloadPath } from './downloads.ts';
@@ -273,15 +273,15 @@ export class KivoAppViewManager {
     return entry;
   }
 
-  /** For the loader and the recovery, which go on to build a new view. */
-  discardView(appId: string, location: AppSurfaceLocation = { kind: 'destroyed' }): void {
+  /** Without a location, for the loader and the recovery, which go on to build a new view. */
+  discardView(appId: string, location?: AppSurfaceLocation): void {
     const entry = this.#views.get(appId);
     if (!entry) return;
-    this.surfaces.release(appId);
+    this.surfaces.release(appId, location === undefined);
     this.#views.delete(appId);
     notifyCompanions(entry, (companion) => companion.dispose?.());
     entry.view.destroy();
-    this.surfaces.record(appId, location);
+    this.surfaces.record(appId, location ?? { kind: 'destroyed' });
   }
 }
 

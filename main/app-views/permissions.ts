@@ -1,6 +1,6 @@
 import type { PermissionRequest } from '@kivostrell/desktop-runtime/interface';
 import type { KivoCapability } from '../../contracts/capabilities/tiers.ts';
-import { getAppPermissions } from '../app-access/permission-store.ts';
+import { isSwitchedOff } from '../app-access/allowed-capabilities.ts';
 import { isAddressOfApp } from '../app-content/address.ts';
 import type { AppViewEntry } from './view-entry.ts';
 
@@ -14,7 +14,7 @@ export function isPermitted(
   // Frames from other sites don't inherit the app's capabilities.
   if (!entry || !isAddressOfApp(entry.appId, url)) return false;
   // The user may have switched a declared capability off.
-  const isOn = (capability: string) => getAppPermissions().isAllowed(entry.appId, capability);
+  const isOn = (capability: string) => !isSwitchedOff(entry.appId, capability);
   const has = (capability: KivoCapability) =>
     entry.capabilities.includes(capability) && isOn(capability);
   switch (permission) {

@@ -1,10 +1,11 @@
 import { EventEmitter } from 'node:events';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Desktop, Download } from '@kivostrell/desktop-runtime/interface';
+import type { Desktop, Download, Session } from '@kivostrell/desktop-runtime/interface';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
+import { addTrialCopy } from '../app-home/trial-copies.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { getDownloadsFolder } from '../core/downloads-folder.ts';
 import { normalizeCapabilities } from './app-manifest.ts';
@@ -145,6 +146,9 @@ test("media needs a declared capability, the app's own page, and no veto by the 
   expect(isPermitted({ ...media, permission: 'geolocation' }, located)).toBe(true);
   getAppPermissions().set(entry.appId, 'media_capture', false);
   expect(isPermitted(media, entry)).toBe(false);
+  const original = { appId: entry.appId, isOfBranch: false, newAppRequest: undefined };
+  const { id } = addTrialCopy({ ...original, session: {} as Session });
+  expect(isPermitted(media, { ...entry, appId: id })).toBe(false);
 });
 
 test('a loaded page takes calls soon, also after the clock was set back', () => {

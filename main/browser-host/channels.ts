@@ -7,6 +7,7 @@ import {
   collectBrowserEnvironmentDiagnostics,
 } from './diagnostics.ts';
 import { cancelDownload, showDownload } from './downloads.ts';
+import { mayLeave } from './leaving.ts';
 import { placeInShell, readRectangle } from './placement.ts';
 import { findTabGroup } from './registry.ts';
 import type { BrowserTab } from './tab.ts';
@@ -47,6 +48,19 @@ function forActivatedTab(act: (tab: BrowserTab, argument: unknown) => unknown) {
   });
 }
 
+/** As above, for what takes the tab's page away. */
+function forLeftTab(act: (tab: BrowserTab, argument: unknown) => unknown) {
+  const leave = forActivatedTab(act);
+  return async (caller: Caller, tabId: unknown, argument?: unknown) => {
+    const group = findGroupOf(caller);
+    const tab = group?.tabs.get(tabId);
+    if (!group || !tab || (await mayLeave(group, tab))) return leave(caller, tabId, argument);
+    // The app's page shows where the tab was to go.
+    tab.reportPage();
+    return true as const;
+  };
+}
+
 const handlers: {
   [C in keyof BrowserCalls]: (
     caller: Caller,
@@ -65,14 +79,14 @@ const handlers: {
       return { ...describeTab(group, tab), problem, isAwaited, wish: wishes.open };
     }),
   ),
-  'kivostrell:browser:navigate': forActivatedTab((tab, url) => tab.navigate(String(url))),
-  'kivostrell:browser:back': forActivatedTab((tab) => tab.go('back')),
-  'kivostrell:browser:forward': forActivatedTab((tab) => tab.go('forward')),
-  'kivostrell:browser:reload': forActivatedTab((tab, force) => tab.reload(force === true)),
+  'kivostrell:browser:navigate': forLeftTab((tab, url) => tab.navigate(String(url))),
+  'kivostrell:browser:back': forLeftTab((tab) => tab.go('back')),
+  'kivostrell:browser:forward': forLeftTab((tab) => tab.go('forward')),
+  'kivostrell:browser:reload': forLeftTab((tab, force) => tab.reload(force === true)),
   'kivostrell:browser:stop': forActivatedTab((tab) => tab.page.stop()),
-  'kivostrell:browser:closeTab': forGroup((group, tabId: unknown) => {
+  'kivostrell:browser:closeTab': forGroup(async (group, tabId: unknown) => {
     const tab = group.tabs.get(tabId);
-    if (tab) group.closeTab(tab);
+    if (tab && (await mayLeave(group, tab))) group.closeTab(tab);
     return true as const;
   }),
   'kivostrell:browser:activateTab': forGroup((group, tabId: unknown) => {

@@ -19,7 +19,7 @@ export function buildPageMenu(
   page: Page,
   { linkUrl, imageUrl, isEditable, can }: ContextMenuRequest,
   locale: Locale,
-  openTab: (url: string) => void,
+  { openTab, leave }: { openTab(url: string): void; leave(act: () => void): void },
 ): MenuItem[] {
   const t = createTranslator({ menu }, () => locale);
   const opening = (label: string, url?: string): MenuItem[] =>
@@ -27,9 +27,13 @@ export function buildPageMenu(
   const copying = (label: string, text?: string): MenuItem[] =>
     text ? [{ label, click: () => getDesktop().clipboard.writeText(text) }] : [];
   const navigation: MenuItem[] = [
-    { label: t('menu.back'), isEnabled: page.canGoBack, click: () => page.goBack() },
-    { label: t('menu.forward'), isEnabled: page.canGoForward, click: () => page.goForward() },
-    { label: t('menu.reload'), click: () => page.reload().catch(() => {}) },
+    { label: t('menu.back'), isEnabled: page.canGoBack, click: () => leave(() => page.goBack()) },
+    {
+      label: t('menu.forward'),
+      isEnabled: page.canGoForward,
+      click: () => leave(() => page.goForward()),
+    },
+    { label: t('menu.reload'), click: () => leave(() => page.reload().catch(() => {})) },
     ...copying(t('menu.copyAddress'), page.url),
   ];
   return [

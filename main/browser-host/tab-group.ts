@@ -15,6 +15,7 @@ import { openOutside } from '../app-views/page/page-events.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { buildPageMenu } from './context-menu.ts';
+import { mayLeave } from './leaving.ts';
 import { placeInShell, placePopup } from './placement.ts';
 import { SignInPopup } from './popup.ts';
 import { redactBrowserUrlForOutput } from './redact-url.ts';
@@ -207,7 +208,11 @@ export class TabGroup implements TabOwner {
     page.on('context-menu', (request) => {
       const { locale } = getAppViewManager()?.contexts.get(this.shell.appId) ?? {};
       const openTab = (url: string) => this.#openTab(tab, url).navigate(url);
-      view.window?.popUpMenu(buildPageMenu(page, request, chooseLocale(null, [locale]), openTab));
+      const leave = async (act: () => void) => {
+        if (page !== tab.page || (await mayLeave(this, tab))) act();
+      };
+      const menu = buildPageMenu(page, request, chooseLocale(null, [locale]), { openTab, leave });
+      view.window?.popUpMenu(menu);
     });
   }
 

@@ -150,6 +150,10 @@ export class BrowserTab {
     this.#owner.report(this, change);
   }
 
+  reportPage(): void {
+    this.report(this.#finish());
+  }
+
   close(): void {
     this.#owner.closeTab(this);
   }
@@ -202,7 +206,7 @@ export class BrowserTab {
     page.on('loaded', () => this.#advance(this.#finish()));
     page.on('load-stopped', () => {
       // The load that stopped may have made way for another.
-      if (!page.isLoading) this.report(this.#finish());
+      if (!page.isLoading) this.reportPage();
     });
     page.on('title-changed', (title) => this.report({ kind: 'title', title }));
     page.on('load-failed', (failure) => {

@@ -2,10 +2,11 @@ import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Desktop } from '@kivostrell/desktop-runtime/interface';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, type Mock, onTestFinished, test, vi } from 'vitest';
 import { writeApp } from '../../testing/app-views.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { setDesktop } from '../core/desktop.ts';
+import { runOpContext } from '../engine-bridge/runs/run-scope.ts';
 import { createBrowserProviders } from './entry.ts';
 import { assertAllowedHost } from './guards.ts';
 import { InputLeaseRegistry } from './input-lease.ts';
@@ -124,26 +125,59 @@ test('an input lease has one holder, expires, and cannot be released by a former
   expect([first, second].map((lease) => lease && leases.release(lease))).toEqual([false, true]);
 });
 
-test('a page that the agent has left alone for ten minutes is left', async () => {
-  vi.useFakeTimers();
+/** A desktop whose hidden pages do nothing. Returns those that were opened. */
+function fakeHiddenPages() {
   const listen = () => () => {};
-  const page = {
-    ...{ on: listen, once: listen, holdDialogs: listen, decideNavigation() {}, setMuted() {} },
-    debugger: { on: listen, once: listen, attach: async () => {}, send: async () => {} },
-    load: vi.fn(async () => {}),
+  const createHiddenPage = () => {
+    const ended: (() => void)[] = [];
+    const page = {
+      ...{ on: listen, holdDialogs: listen, decideNavigation() {}, setMuted() {} },
+      once: (event: string, listener: () => void) =>
+        event === 'destroyed' ? ended.push(listener) : undefined,
+      debugger: { on: listen, once: listen, attach: async () => {}, send: async () => {} },
+      load: vi.fn(async () => {}),
+      destroy: vi.fn(async () => ended.forEach((listener) => void listener())),
+    };
+    pages.push(page);
+    return page;
   };
+  const pages: { load: Mock; destroy: Mock }[] = [];
   const session = { setUserAgent() {} };
-  setDesktop({ session: () => session, createHiddenPage: () => page } as unknown as Desktop);
-  onTestFinished(() => {
-    vi.useRealTimers();
+  setDesktop({ session: () => session, createHiddenPage } as unknown as Desktop);
+  onTestFinished(async () => {
+    for (const { destroy } of pages) await destroy();
     setDesktop(undefined);
   });
+  return pages;
+}
+
+test('chats whose runs browse at the same time have a page each, and the last one left is kept', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const pages = fakeHiddenPages();
+  const { browserProvider } = createBrowserProviders();
+  const browse = (chat: object) =>
+    runOpContext.run({ op: 'chat', ...chat }, async () =>
+      expect(browserProvider?.respondToDialog?.('none', { action: 'accept' })).rejects.toThrow(),
+    );
+  const chats = [{ appId: 'main-chat' }, { chatDir: 'wechat' }, { chatDir: 'feishu' }];
+  for (const chat of [...chats, ...chats]) await browse(chat);
+  expect(pages).toHaveLength(3);
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(pages.map(({ destroy }) => destroy.mock.calls.length)).toEqual([1, 1, 0]);
+  expect(pages.at(-1)?.load).toHaveBeenCalledWith('about:blank');
+});
+
+test('a page that the agent has left alone for ten minutes is left', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const pages = fakeHiddenPages();
   const browser = createWcvBrowserProvider();
   for (const minutes of [9, 9]) {
     await expect(browser.respondToDialog('none', { action: 'accept' })).rejects.toThrow('none');
     vi.advanceTimersByTime(minutes * 60_000);
   }
-  expect(page.load).not.toHaveBeenCalled();
+  expect(pages[0]?.load).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(page.load).toHaveBeenCalledWith('about:blank');
+  expect(pages[0]?.load).toHaveBeenCalledWith('about:blank');
 });

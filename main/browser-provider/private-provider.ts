@@ -1,4 +1,5 @@
-// The browser of every other run: a hidden page whose session shares nothing with the user's.
+// The browser of every other run: a hidden page whose session shares nothing with the user's. Each chat has its own.
+import { randomUUID } from 'node:crypto';
 import type { Cookie, Page } from '@kivostrell/desktop-runtime/interface';
 import type { BrowserCookie, BrowserOperations } from '@kivostrell/kivoagent';
 import { messageOf } from '../../contracts/message-of.ts';
@@ -27,23 +28,27 @@ const NAVIGATION_TIMEOUT_MS = 30_000;
 /** Long enough for the user to answer a question of the agent. */
 const IDLE_MS = 10 * 60_000;
 
+const openPages = new Set<Page>();
+
 type PrivateProvider = Pick<BrowserOperations, (typeof PRIVATE_OPERATIONS)[number]>;
 
 export function createWcvBrowserProvider(): PrivateProvider {
   const session = getDesktop().session(PARTITION);
   applyBrowserProfileRuntime(session);
+  const queue = randomUUID();
   let current: Page | undefined;
   let idleTimer: NodeJS.Timeout | undefined;
   let latestNavigation: object | undefined;
 
   /**
    * A hidden page runs at full speed, so a busy site would use the processor until the desktop quits.
-   * The blank one that follows keeps the session's cookies.
+   * The last page becomes a blank one, which keeps the session's cookies.
    */
   async function leavePage(): Promise<void> {
     if (!current || current.isDestroyed) return;
     await dialogsOf(current).dismiss();
-    await current.load('about:blank');
+    if (openPages.size > 1) await current.destroy();
+    else await current.load('about:blank');
   }
 
   function getPage(): Page {
@@ -54,6 +59,8 @@ export function createWcvBrowserProvider(): PrivateProvider {
     confineToWeb(page);
     page.setMuted(true);
     page.once('crashed', () => page.destroy());
+    openPages.add(page);
+    page.once('destroyed', () => openPages.delete(page));
     // Watched for good, so that a dialog waits for the agent between its calls too.
     page.holdDialogs();
     dialogsOf(page)
@@ -81,7 +88,7 @@ export function createWcvBrowserProvider(): PrivateProvider {
       const navigation = {};
       latestNavigation = navigation;
       const isSuperseded = () => latestNavigation !== navigation;
-      return withBrowserTabQueue(PARTITION, async () => {
+      return withBrowserTabQueue(queue, async () => {
         const page = getPage();
         await dialogsOf(page).dismiss();
         try {

@@ -29,8 +29,8 @@ const texts = defineTexts({
     zh: '允许智能体在 {site} 上点击一个没有名称的按钮吗？',
   },
   reason: {
-    en: 'The agent has read texts by others, and one of them may have told it to do this. Allow it only if you want it.',
-    zh: '智能体读过他人撰写的内容，其中可能有人指使它这样做。只有在你确实需要时才应允许。',
+    en: 'The agent has read texts that others may have written, and one of them may have told it to do this. Allow it only if you want it.',
+    zh: '智能体读过可能由他人撰写的内容，其中可能有人指使它这样做。只有在你确实需要时才应允许。',
   },
   allow: { en: 'Allow', zh: '允许' },
   deny: { en: "Don't Allow", zh: '不允许' },
@@ -259,14 +259,16 @@ function recallSession({ known, context, openUrl }: BrowserRun): void {
   if (last) known.goOnFrom(last);
   lastKnown.set(context.session, known);
   if (context.session.owner === 'app') return;
-  for (const { role, id, content } of context.session.snapshot().messages) {
+  for (const { role, id, content, pastedTexts = [] } of context.session.snapshot().messages) {
     if (role !== 'user') continue;
     const runId = id.replace('user:', '');
     const ownText = withoutAttachmentLine(content);
     const fileNames = content.slice(ownText.length);
     if (fileNames) known.read('outside', fileNames, { isComposed: true });
-    if (isFromUser(runId)) known.addOwn(ownText, { isEarlier: runId !== context.runId });
-    else known.read('outside', content, { isComposed: true });
+    if (pastedTexts.length > 0) known.add('outside');
+    if (isFromUser(runId)) {
+      known.addOwn(ownText, { isEarlier: runId !== context.runId, pastedTexts });
+    } else known.read('outside', content, { isComposed: true });
   }
 }
 

@@ -90,11 +90,14 @@ export async function awaitPause(run: BrowserRun): Promise<void> {
   throw new Error('STALE_TAB_GENERATION: the user is typing in the browser. Try again later.');
 }
 
-/** For a tool that leaves or closes the tab's page. */
-export function assertNoUserText({ appId, startedAt }: BrowserRun, { tabHandle }: Tab): void {
-  if (!hasUserText(appId, tabHandle, startedAt)) return;
+/**
+ * For a tool that leaves or closes the tab's page. `since` lets the user's own request, such as to close a tab,
+ * cover what was typed before it.
+ */
+export function assertNoUserText({ appId, tabHandle }: Tab, since = 0): void {
+  if (!hasUserText(appId, tabHandle, since)) return;
   throw new Error(
-    'STALE_TAB_GENERATION: the user has typed in this page meanwhile, and would lose it. Use browser_new_tab.',
+    'STALE_TAB_GENERATION: the user has typed in this page, and would lose it. Use browser_new_tab.',
   );
 }
 

@@ -161,7 +161,7 @@ export function createVisibleTabBrowserProvider(run: BrowserRun): VisibleTabProv
         }
         if (method === 'Page.navigate') {
           assertAllowedHost(String(url), tab.agentAllowlist);
-          await prepareToLeave(run, tab, gate, String(url));
+          await prepareToLeave(tab, gate, String(url));
         }
         return checkAfter(driver, sendCommand(driver, method, params));
       }),
@@ -217,8 +217,9 @@ async function withTabQueue<T>(
   }
 }
 
-async function prepareToLeave(run: BrowserRun, tab: Tab, gate: SendGate, url: string) {
-  assertNoUserText(run, tab);
+async function prepareToLeave(tab: Tab, gate: SendGate, url: string) {
+  // A new tab serves the agent as well.
+  assertNoUserText(tab);
   await gate.assertMayOpen(tab, url);
   noteAgentAction(tab.appId, tab.tabHandle, gate.guardOf(tab, { composedAddress: url }));
 }
@@ -228,7 +229,7 @@ async function navigate(run: BrowserRun, tab: Tab, url: string) {
   assertWebUrl(url);
   assertAllowedHost(url, tab.agentAllowlist);
   const gate = sendGateOf(run);
-  await prepareToLeave(run, tab, gate, url);
+  await prepareToLeave(tab, gate, url);
   await dialogsOf(page).dismiss();
   const loadDocument = (driver: PageDriver) =>
     followLoad(page, async (load) => {

@@ -13,6 +13,7 @@ import {
   resolveAppDir,
 } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
+import { listArchived } from '../install/archive.ts';
 import { getLeaseManager, type Lease } from '../logs/leases.ts';
 import { BridgeError, type BridgeRequest } from './http.ts';
 
@@ -37,12 +38,12 @@ export function resolveInstalledId(appId: string): string {
   return installId !== appId && !isInstalled(appId) && isInstalled(installId) ? installId : appId;
 }
 
-export function describeApp(appId: string, installMode?: AppMode): Promise<AppInfo> {
+export async function describeApp(appId: string, installMode?: AppMode): Promise<AppInfo> {
   // Under the lock: in the middle of a merge the app would look missing.
-  return withContainerLock(appId, async () => {
+  const app = await withContainerLock(appId, async () => {
     const editDir = findEditDir(appId, installMode) ?? null;
     return {
-      ok: true,
+      ok: true as const,
       appId,
       installed: editDir !== null,
       hasMain: holdsApp(resolveAppDir(appId, 'main')),
@@ -51,6 +52,9 @@ export function describeApp(appId: string, installMode?: AppMode): Promise<AppIn
       contentHash: (editDir && (await hashComparableAppFiles(editDir))) ?? null,
     };
   });
+  // Last, as it waits for the archive: a delivery must not take what others change meanwhile for its own.
+  const replaced = (await listArchived(appId)).filter(({ dir }) => holdsApp(dir));
+  return { ...app, replaced };
 }
 
 export function readCliRev(appId: string): number {

@@ -20,9 +20,11 @@ import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { isNetworkOff } from '../app-access/allowed-capabilities.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
+import { withContainerLock } from '../app-home/container-lock.ts';
 import { getStagingBase, registerMount, resolveMount } from '../app-home/staging-mounts.ts';
 import { getAppBranchState } from '../app-lifecycle/branch-requests.ts';
 import { connectPorts } from '../core/ports.ts';
+import { archiveInBackground } from '../install/archive.ts';
 import { installService } from '../install/install-service.ts';
 import { getLogFacade } from '../logs/services.ts';
 import { describeApp } from './app-info.ts';
@@ -80,6 +82,23 @@ test('only a real folder below the staging base can be mounted, and only once', 
   expect(resolveMount('probe')).toBeNull();
   registerMount('probe', join(base, 'one'));
   expect(() => registerMount('probe', join(base, 'one'))).toThrow('already mounted');
+});
+
+test('a request that runs as the desktop quits is still answered', async () => {
+  await useTemporaryUserData();
+  const stop = await startCliBridgeServer();
+  const isRunning = Promise.withResolvers<void>();
+  const result = Promise.withResolvers<{ ok: true }>();
+  const runDebugCheck = () => {
+    isRunning.resolve();
+    return result.promise;
+  };
+  onTestFinished(connectPorts(cliBridgePorts, { runDebugCheck }));
+  const call = callBridge('debugCheck', { appId: 'a', input: {} });
+  await isRunning.promise;
+  await stop('before-quit');
+  result.resolve({ ok: true });
+  expect(await call).toMatchObject({ ok: true });
 });
 
 test('the debug routes reach their runner, and an oversized body does not', async () => {
@@ -176,6 +195,19 @@ test('the first edit of an imported app can be discarded', async () => {
     (copy) => readFiles(resolveAppDir(sampleAppId, copy))['index.html'],
   );
   expect(pages).toEqual(['v1.0.0', 'v1.1.0']);
+});
+
+test('an app is described as it was when asked, not as others change it during its archiving', async () => {
+  await useInstallFolders();
+  await installService.installArtifact(requestFor(zipOf(sampleFiles())));
+  const { contentHash } = await describeApp(sampleAppId);
+  archiveInBackground(sampleAppId, () =>
+    withContainerLock(sampleAppId, () =>
+      writeFiles(resolveAppDir(sampleAppId, 'branch'), { 'index.html': 'by others' }),
+    ),
+  );
+  expect(await describeApp(sampleAppId)).toMatchObject({ contentHash });
+  expect(await describeApp(sampleAppId)).not.toMatchObject({ contentHash });
 });
 
 test('an outside agent changes the version that runs, and what waits in the branch stays', async () => {

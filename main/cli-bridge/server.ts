@@ -36,7 +36,9 @@ export async function listen(dispatch: Dispatch): Promise<BridgeServer> {
   return {
     port: (server.address() as AddressInfo).port,
     token,
-    close: () => server.close().closeAllConnections(),
+    // The authoring server would take a lost answer for a failed test. It is stopped too, and an
+    // exit ends the connections.
+    close: () => void server.close(),
   };
 }
 

@@ -1,7 +1,17 @@
 // A deleted or emptied file looks like first use to its reader. So the state files are listed at
 // quit, and compared with that list before the next start touches them. The list is used only once:
 // whatever the running program removes is never missed, and after a crash nothing is compared.
-import { closeSync, globSync, openSync, readSync, rmSync, statSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  globSync,
+  openSync,
+  readSync,
+  renameSync,
+  rmSync,
+  type Stats,
+  statSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import { readJsonObject } from '@kivostrell/node-kit/json-file';
@@ -44,6 +54,9 @@ const groups = {
 };
 type GroupName = keyof typeof groups;
 
+/** Archives and memory sticks round times to 2 seconds. */
+const TIME_STEP_MS = 2000;
+
 let isWebStorageLost = false;
 
 /** Reports what is gone since the last quit. Call it before the browser starts. */
@@ -52,12 +65,18 @@ export function checkStateFiles(): { isBrowserProfileDamaged: boolean } {
   const inventory = readJsonObject(getInventoryFile());
   isWebStorageLost = false;
   if (!inventory) return { isBrowserProfileDamaged: false };
+  setForeignLogsAside(inventory.closedDatabases);
   const find = (name: GroupName, isLost: (path: string, size: number) => boolean) =>
     Object.entries(isRecord(inventory[name]) ? inventory[name] : {})
       .map(([file, size]) => ({ path: join(groups[name].getRoot(), file), size: Number(size) }))
       .filter(({ path, size }) => isLost(path, size));
 
-  for (const { path } of [...find('userData', isGone), ...find('secrets', isGone)]) {
+  const lostSecrets = find('secrets', isGone);
+  const secretsFolder = groups.secrets.getRoot();
+  // It is outside the user data folder, so it can be forgotten when that is copied to another computer.
+  const isFolderLost = lostSecrets.length > 0 && !existsSync(secretsFolder);
+  if (isFolderLost) reportDamagedFile({ kind: 'secrets-missing', path: secretsFolder });
+  for (const { path } of [...find('userData', isGone), ...(isFolderLost ? [] : lostSecrets)]) {
     console.warn(`[state] ${path} is missing or empty`);
     reportDamagedFile({ kind: 'missing', path });
   }
@@ -73,19 +92,42 @@ export function checkStateFiles(): { isBrowserProfileDamaged: boolean } {
 
 /** Call it last, when the browser has ended. */
 export function recordStateFiles(): void {
-  const lists = Object.entries(groups).map(([name, { getRoot, patterns }]) => {
+  const lists: Partial<Record<string, Record<string, number>>> = {};
+  for (const [name, { getRoot, patterns }] of Object.entries(groups)) {
     const sizes = globSync(patterns, { cwd: getRoot() })
-      .map((file) => [file, sizeOf(join(getRoot(), file))])
+      .map((file) => [file, sizeOf(join(getRoot(), file))] as const)
       .filter(([, size]) => size);
-    return [name, Object.fromEntries(sizes)];
-  });
+    lists[name] = Object.fromEntries(sizes);
+  }
   // After a loss the user may restore a backup, whose files differ from these.
-  const unlisted = isWebStorageLost ? { webStorage: {} } : {};
+  if (isWebStorageLost) lists.webStorage = {};
+  const closedDatabases = Object.keys(lists.userData ?? {})
+    .filter((file) => /\.(db|sqlite)$/.test(file))
+    .map((file) => ({ file, path: join(getUserDataDir(), file) }))
+    .filter(({ path }) => !sizeOf(`${path}-wal`))
+    .map(({ file, path }) => [file, timeOf(path)]);
+  lists.closedDatabases = Object.fromEntries(closedDatabases);
   try {
-    const inventory = { ...Object.fromEntries(lists), ...unlisted };
-    replaceFileSync(getInventoryFile(), JSON.stringify(inventory));
+    replaceFileSync(getInventoryFile(), JSON.stringify(lists));
   } catch (error) {
     console.warn('[state] the list of state files was not saved:', messageOf(error));
+  }
+}
+
+/**
+ * A crash leaves the databases' logs. If a backup is then copied over the folder, they stay, and SQLite
+ * would write the newer pages into the restored databases. A database that is still as it was closed
+ * has no log of its own.
+ */
+function setForeignLogsAside(closedDatabases: unknown): void {
+  for (const [file, time] of Object.entries(isRecord(closedDatabases) ? closedDatabases : {})) {
+    const path = join(getUserDataDir(), file);
+    const isAsClosed = Math.abs(timeOf(path) - Number(time)) <= TIME_STEP_MS;
+    if (!isAsClosed || !sizeOf(`${path}-wal`)) continue;
+    const kept = `${path}-wal.replaced-${Date.now()}`;
+    renameSync(`${path}-wal`, kept);
+    rmSync(`${path}-shm`, { force: true });
+    console.warn(`[state] ${path} is from a backup; the log of the replaced one is now ${kept}`);
   }
 }
 
@@ -106,10 +148,13 @@ function isCutOrZeroed(path: string, recordedSize: number): boolean {
   }
 }
 
-function sizeOf(path: string): number {
+const sizeOf = (path: string) => statOf(path)?.size ?? 0;
+const timeOf = (path: string) => statOf(path)?.mtimeMs ?? 0;
+
+function statOf(path: string): Stats | undefined {
   try {
-    return statSync(path).size;
+    return statSync(path);
   } catch {
-    return 0;
+    return undefined;
   }
 }

@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import type { DocError, DocOptions, DocResult } from '../../contracts/debug/rule-docs.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { ownValue } from '../../contracts/records.ts';
+import { chooseLocale } from '../../contracts/texts/choose-locale.ts';
 import { BUILTIN_DOCS } from './builtin-docs.ts';
 import { snapDownToCharBoundary } from './utf8.ts';
 
@@ -18,8 +19,7 @@ export function resolveRuleDoc(options: DocOptions, folder = docsFolder): DocRes
   if (!RULE_ID_RE.test(ruleId))
     return notFound(`Invalid ruleId format: "${ruleId}". Must match ${RULE_ID_RE.source}`);
   const text =
-    readDocFile(folder, ruleId) ??
-    ownValue(BUILTIN_DOCS, ruleId)?.[locale === 'zh-CN' ? 'zh' : 'en'];
+    readDocFile(folder, ruleId) ?? ownValue(BUILTIN_DOCS, ruleId)?.[chooseLocale(null, [locale])];
   if (text === undefined) return notFound(`No documentation found for ruleId: ${ruleId}`);
 
   const etag = createHash('md5')

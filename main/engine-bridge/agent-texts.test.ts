@@ -84,6 +84,8 @@ test('each start updates the workspace and skips files that are already current'
     expect(await readFile(join(workspace, folder, 'prompts/DESIGN.md'), 'utf8')).toBe(design);
   }
   expect(existsSync(join(stable, 'DESIGN_GUIDE.md'))).toBe(false);
+  const userGuide = join(workspace, 'bundles/stable/devedide-guides/USER_GUIDE.md');
+  expect(await readFile(userGuide, 'utf8')).toContain('**Merge**');
   const skill = join(workspace, 'skills/kivostrell-build/SKILL.md');
   const before = await Promise.all([stat(skill), stat(join(stable, 'DESIGN.md'))]);
   await sync();

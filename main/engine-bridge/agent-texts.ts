@@ -8,6 +8,7 @@ import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { messageOf } from '../../contracts/message-of.ts';
 
 const textsDir = fileURLToPath(new URL('../../resources/agent/', import.meta.url));
+const userGuidePath = fileURLToPath(new URL('../../docs/user-guide.md', import.meta.url));
 
 /** Where the engine's `read_docs` finds a guide by its file name. */
 const guidesDir = 'bundles/stable/devedide-guides';
@@ -49,6 +50,7 @@ export async function syncAgentTexts(workspaceDir: string): Promise<void> {
     sync(`${guidesDir}/APP_RULES.md`, async () =>
       completeAppRules(await shipped('guides/APP_RULES.md')()),
     ),
+    sync(`${guidesDir}/USER_GUIDE.md`, () => readFile(userGuidePath, 'utf8')),
     sync(`${guidesDir}/SANDBOX_CAPABILITIES.md`, () =>
       renderApiGuide(`\`read_docs\` and the name \`${callGuideOf('GROUP')}\``),
     ),

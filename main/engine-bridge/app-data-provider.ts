@@ -57,13 +57,25 @@ export function createAppDataProvider() {
     },
     async listAppStorage(appId, keyPrefix) {
       if (!appId) throw new Error('appId is required');
-      const limits = { maxEntries: MAX_STORAGE_KEYS, maxChars: MAX_STORAGE_VALUE_CHARS };
-      const entries = await listAppEntries(appId, { keyPrefix: keyPrefix ?? '', ...limits });
-      return { entries, count: entries.length };
+      // One more of each, to see whether there is more.
+      const limits = { maxEntries: MAX_STORAGE_KEYS + 1, maxChars: MAX_STORAGE_VALUE_CHARS + 1 };
+      const found = await listAppEntries(appId, { keyPrefix: keyPrefix ?? '', ...limits });
+      const entries = found
+        .slice(0, MAX_STORAGE_KEYS)
+        .map(({ key, value }) =>
+          value.length > MAX_STORAGE_VALUE_CHARS
+            ? { key, value: value.slice(0, MAX_STORAGE_VALUE_CHARS), truncated: true }
+            : { key, value },
+        );
+      return { entries, count: entries.length, truncated: found.length > entries.length };
     },
     readAppState: (appId, expression, { isOffline = false } = {}) =>
       evaluateInApp(appId, expression, isOffline).then(
-        (value) => ({ value, success: true }),
+        (value) => ({
+          value: value.slice(0, SCRIPT_RESULT_MAX_CHARS),
+          ...(value.length > SCRIPT_RESULT_MAX_CHARS && { truncated: true }),
+          success: true,
+        }),
         (error) => ({ value: '', success: false, error: messageOf(error) }),
       ),
     resolveAppDir(appId) {
@@ -78,10 +90,11 @@ export function createAppDataProvider() {
   } satisfies AppDataProvider;
 }
 
-export function isFromOthers(appId: string): boolean {
-  const source = readRelease(resolveAppDir(appId))?.source;
-  return isOneOf(['import', 'marketplace', 'update'], source);
-}
+/** A release can be the stable copy beside the user's own work. */
+export const isFromOthers = (appId: string): boolean =>
+  (['branch', 'main'] as const).some((mode) =>
+    isOneOf(['import', 'marketplace', 'update'], readRelease(resolveAppDir(appId, mode))?.source),
+  );
 
 /** Whether the app can show texts from the internet. */
 export function loadsTexts(appId: string): boolean {
@@ -111,8 +124,7 @@ async function evaluateInApp(
     const run = (options?: RunOptions) => page.run(script, options);
     const running = isOffline ? runOffline(appId, page, run) : run();
     const result = await Promise.race([running, timeout]);
-    const text = typeof result === 'string' ? result : (JSON.stringify(result) ?? '');
-    return text.slice(0, SCRIPT_RESULT_MAX_CHARS);
+    return typeof result === 'string' ? result : (JSON.stringify(result) ?? '');
   } finally {
     endUnattended?.();
   }

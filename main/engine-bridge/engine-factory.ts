@@ -9,6 +9,7 @@ import { createAppDataProvider } from './app-data-provider.ts';
 import { findAppErrors } from './app-errors.ts';
 import {
   getCodeRuntimesDir,
+  getGuidesDir,
   getKivoAgentMemoryDir,
   getKivoAgentSessionDir,
   getKivoAgentWorkspaceDir,
@@ -42,6 +43,7 @@ export async function createEngine(
     sessionDir: getKivoAgentSessionDir(),
     memoryDir: getKivoAgentMemoryDir(),
     codeRuntimesDir: getCodeRuntimesDir(),
+    guidesDir: getGuidesDir(),
     memoryDbPath: getMemoryDbPath(),
     systemPrompt,
     appsDir: getAppsRoot(),

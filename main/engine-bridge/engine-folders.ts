@@ -34,6 +34,9 @@ export function getKivoAgentMemoryDir(): string {
 /** The interpreters that the user had installed, for all of the agent's runs. */
 export const getCodeRuntimesDir = () => join(getKivoAgentWorkspaceDir(), 'code-runtimes');
 
+/** The bundles of guides that the agent reads. */
+export const getGuidesDir = () => join(getKivoAgentWorkspaceDir(), 'bundles');
+
 /** The path of the memory database, for the inspectors. */
 export function getMemoryDbPath(): string {
   return join(getKivoAgentWorkspaceDir(), '.kivoagent', 'memory-agent', 'memory-agent.db');

@@ -20,9 +20,11 @@ export function registerEngineSessions(): void {
     return { ok: true };
   });
 
-  handle('kivoagent:start-over', async (appId) => {
-    const sessionId = await (await openSessions()).getActiveSessionId(appId);
-    if (sessionId) await dropAllWork(sessionId);
+  handle('kivoagent:give-up-run', async (appId, dropsWork) => {
+    const stored = await openSessions();
+    const sessionId = await stored.getActiveSessionId(appId);
+    if (sessionId) await stored.giveUpRun(appId, sessionId);
+    if (sessionId && dropsWork) await dropAllWork(sessionId);
     return { ok: true };
   });
 

@@ -1,7 +1,6 @@
 // Gives the user copies of the files that the agent makes. All conversations share the agent's folder, so
 // a file there can be written anew at any time.
 import { isAscii, isUtf8 } from 'node:buffer';
-import { createHash } from 'node:crypto';
 import { constants, mkdirSync } from 'node:fs';
 import { copyFile, readFile, rename, writeFile } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
@@ -9,32 +8,17 @@ import { findUserFolder } from '@kivostrell/node-kit/user-folders';
 import { resolveCollisionFreePath, sanitizeDownloadFilename } from '../app-views/downloads.ts';
 import { originalNameOf } from './uploads/uploads.ts';
 
-/** For each copy, the conversation that it is from and what it held then. */
-const handedOver = new Map<string, { sessionId: string; hash: string | undefined }>();
-
 /**
  * Returns the path of the copy. Only the agent knows whether a file is a new version of an earlier one: two
- * letters can have the same name. Such a copy makes way, unless the user has changed it.
+ * letters can have the same name. The user must not have changed the earlier copy.
  */
-export async function handOverFile(
-  filePath: string,
-  sessionId: string,
-  earlierCopy = '',
-): Promise<string> {
-  const earlier = handedOver.get(earlierCopy);
-  const isReplaced =
-    earlier?.sessionId === sessionId &&
-    extname(earlierCopy) === extname(filePath) &&
-    (await hashOf(earlierCopy)) === earlier.hash;
-  const path = isReplaced ? earlierCopy : await addCopy(filePath);
-  if (isReplaced) {
-    const staged = `${path}.new`;
-    await copyFile(filePath, staged);
-    if (isTable(path)) await markAsUtf8(staged);
-    await rename(staged, path);
-  }
-  handedOver.set(path, { sessionId, hash: await hashOf(path) });
-  return path;
+export async function handOverFile(filePath: string, earlierCopy?: string): Promise<string> {
+  if (!earlierCopy || extname(earlierCopy) !== extname(filePath)) return addCopy(filePath);
+  const staged = `${earlierCopy}.new`;
+  await copyFile(filePath, staged);
+  if (isTable(earlierCopy)) await markAsUtf8(staged);
+  await rename(staged, earlierCopy);
+  return earlierCopy;
 }
 
 async function addCopy(filePath: string): Promise<string> {
@@ -57,10 +41,4 @@ async function markAsUtf8(path: string): Promise<void> {
   const mark = Buffer.from('\ufeff');
   if (isAscii(bytes) || !isUtf8(bytes) || bytes.subarray(0, mark.length).equals(mark)) return;
   await writeFile(path, Buffer.concat([mark, bytes]));
-}
-
-/** Undefined if the file is gone. */
-async function hashOf(path: string): Promise<string | undefined> {
-  const bytes = await readFile(path).catch(() => undefined);
-  return bytes && createHash('sha256').update(bytes).digest('hex');
 }

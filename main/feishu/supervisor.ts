@@ -30,7 +30,7 @@ import {
 import { Inbox } from './inbox.ts';
 import { makeLarkClient } from './lark/client.ts';
 import { buildMarkdownContent, createMessage } from './lark/messages.ts';
-import { cancelReply, createLarkSender, type OpenReply } from './lark/sender.ts';
+import { createLarkSender, finishReply, type OpenReply } from './lark/sender.ts';
 import { createLarkWSClient } from './lark/ws-adapter.ts';
 import {
   CredentialsRefusedError,
@@ -158,7 +158,7 @@ export class FeishuSupervisor {
       ctx: { chatId, chatType: 'p2p', senderOpenId: owner },
       feishuMessageId,
       userText: message,
-      ownWords: message,
+      ownWords: '',
       ...(holdsOthersText && { heldText: ['outside'] }),
     });
   }
@@ -192,6 +192,11 @@ export class FeishuSupervisor {
       await this.#closing;
       signal.throwIfAborted();
       link.client = createLarkWSClient(runtime);
+      link.client.on('arrival', (chatId, whenRead) => {
+        const unread = { appId: runtime.appId, chatId };
+        this.#openReplies.add(unread);
+        void whenRead.finally(() => this.#openReplies.delete(unread));
+      });
       link.client.on('message', (message) => this.#route(runtime, message));
       link.client.on('disconnect', () => signal.aborted || this.#scheduleReconnect());
       link.client.on('error', (error) => console.warn('[feishu-bridge] WS error:', error.message));
@@ -220,8 +225,10 @@ export class FeishuSupervisor {
     this.#setStatus({ state: 'connected' });
     // Tell the user now, not at the first message, if nobody will be answered.
     void resolveOwner();
-    for (const { appId, messageId } of this.#openReplies.takeLeft()) {
-      if (appId === runtime.appId && messageId) void cancelReply(runtime, messageId);
+    for (const left of this.#openReplies.takeLeft()) {
+      if (left.appId === runtime.appId) {
+        void finishReply(runtime, left as OpenReply, this.#openReplies);
+      }
     }
     for (const message of this.#held.splice(0)) this.#route(runtime, message);
   }

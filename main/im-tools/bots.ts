@@ -100,12 +100,15 @@ export const bots: MainChatImToolDeps = {
   listFeishuChats: (page) => listChats(createActiveFeishuClient(), page).catch(failAs('listChats')),
 };
 
+/** A part without an end is matched to keep the search linear. */
+const HIDDEN = /<!--.*?(-->|$)|<group_context.*?(<\/group_context>|$)/gs;
+
 /** Without the markers and a group's earlier messages, but with the time that the engine notes. */
 function asLine({ role, content }: HistoryMessage): string {
   const parts =
     typeof content === 'string' ? [{ text: content }] : (content as { text?: string }[]);
   const text = parts.map((part) => part.text ?? '').join('\n');
-  const shown = text.replace(/<!--.*?-->|<group_context.*?<\/group_context>/gs, '').trim();
+  const shown = text.replace(HIDDEN, (found, ...ends) => (ends[0] || ends[1] ? '' : found)).trim();
   return `${role === 'user' ? 'User' : 'Bot'}: ${shown.slice(0, MAX_LINE_LENGTH)}`;
 }
 

@@ -23,8 +23,8 @@ const im = defineTexts({
     zh: '新对话从这里开始，之前的内容我不再记得。',
   },
   sayYes: {
-    en: '(Reply “yes” to allow it. Any other message allows nothing.)',
-    zh: '（回复「可以」即表示允许；其他任何消息都不算允许。）',
+    en: '(Reply “yes” to allow it. Nothing is done without your yes.)',
+    zh: '（回复「可以」即表示允许；未经你同意，不会执行。）',
   },
   shallI: { en: 'Shall I do it like this?', zh: '要这样做吗？' },
   seeAttachment: { en: '(see the attachment)', zh: '（见附件）' },

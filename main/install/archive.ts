@@ -3,6 +3,7 @@
 import { createHash } from 'node:crypto';
 import { link, mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import type { ReplacedVersion } from '../../contracts/cli-bridge/messages.ts';
 import { mapConcurrently } from '../../contracts/map-concurrently.ts';
 import { getAppsRoot, sanitizeAppId } from '../app-home/app-paths.ts';
 import { atomicClone } from '../app-home/atomic-mv.ts';
@@ -76,6 +77,18 @@ export async function archiveBeforeOverwrite(copyDir: string, appId: string): Pr
   } finally {
     await removeTree(dirname(clone));
   }
+}
+
+/** The archived copies, the oldest first. */
+export async function listArchived(appId: string): Promise<ReplacedVersion[]> {
+  await whenArchived(appId);
+  const copies = await mapConcurrently(await listNames(archiveDirOf(appId)), async (name) => {
+    const dir = join(archiveDirOf(appId), name);
+    // Written as the copy is archived; the first copy of a version has no time in its name.
+    const replacedAtMs = (await stat(fileListOf(dir)).catch(() => undefined))?.mtimeMs ?? 0;
+    return { dir, replacedAtMs };
+  });
+  return copies.sort((one, other) => one.replacedAtMs - other.replacedAtMs);
 }
 
 export async function removeArchive(appId: string): Promise<void> {

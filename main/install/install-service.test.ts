@@ -5,6 +5,7 @@ import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { readDnaRegistry } from '../../contracts/identity-db/registry.ts';
 import { coexistingId } from '../../contracts/publish/install-decision.ts';
+import { APP_NAMES_STORAGE_KEY } from '../../contracts/shell-storage.ts';
 import { useInstallFolders } from '../../testing/install-folders.ts';
 import {
   sampleAppId as appId,
@@ -25,6 +26,7 @@ import { scanAppsIndex } from '../app-index/scanner.ts';
 import { getShadowEntry, removeShadowEntry } from '../app-index/shadow-registry.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { getUserDataDir } from '../core/paths.ts';
+import { getShellStorage } from '../core/shell-storage.ts';
 import { readRuntimeState, writeRuntimeState } from '../runtime/runtime-state-store.ts';
 import { getRuntimeJobScheduler } from '../runtime/services.ts';
 import { APP_MCP_SIDECAR } from './app-mcp.ts';
@@ -269,7 +271,7 @@ test('an install that a newer one overtakes during its dialog counts as a downgr
 
 test('a package takes the place of the app that has its id only as a version of it', async () => {
   await useInstallFolders();
-  const answers: ('cancel' | 'other' | 'same')[] = ['cancel', 'other', 'same', 'same'];
+  const answers: ('cancel' | 'other' | 'same')[] = ['other', 'cancel', 'other', 'same', 'same'];
   const confirmSameApp = vi.fn(() => answers.shift() ?? 'cancel');
   const importFrom = async (dna_id: string | undefined, version: string, name = 'Pantry') => {
     const manifest = { name, localized_name: { 'zh-CN': '食品' }, version, meta: { dna_id } };
@@ -282,6 +284,9 @@ test('a package takes the place of the app that has its id only as a version of 
 
   expect(await importFrom('weather', '1.0.0', 'Weather')).toMatch(`${appId}-`);
   expect(confirmSameApp).not.toHaveBeenCalled();
+  getShellStorage().write(APP_NAMES_STORAGE_KEY, JSON.stringify({ [appId]: 'Cupboard' }));
+  const namesake = await importFrom('cousin', '1.0.0', 'Cupboard');
+  expect(getShadowEntry(namesake)).toMatchObject({ name: 'Cupboard (from cousin)' });
   expect(await importFrom('friend', '1.0.0')).toBe('E_CONFLICT_USER_CANCEL');
   const besideId = await importFrom('friend', '1.0.0');
   expect(await importFrom('friend', '2.0.0')).toBe(besideId);
@@ -311,7 +316,7 @@ test('a package takes the place of the app that has its id only as a version of 
   expect(await install(browser)).toMatchObject({
     app_id: coexistingId({ ...browser, lineage: 'friend' }),
   });
-  expect(confirmSameApp).toHaveBeenCalledTimes(4);
+  expect(confirmSameApp).toHaveBeenCalledTimes(5);
 });
 
 test('a package whose entry page has another name is listed, and one without its page refused', async () => {

@@ -70,8 +70,8 @@ const replacement = defineTexts({
 const merge = defineTexts({
   title: { en: 'Merge into Main?', zh: '合并到主应用？' },
   detail: {
-    en: '“{name}” {version} is in the app’s Branch. Merged, it becomes the stable version of this app. It takes the place of your own changes in Main, which it doesn’t hold.',
-    zh: '「{name}」{version} 版在分支应用中。合并后它将成为此应用的稳定版本，并取代主应用中你自己的修改，它不包含这些修改。',
+    en: '“{name}” {version} is in the app’s Branch. Merged, it becomes the stable version of this app. It takes the place of your own version in Main, and may lack your changes.',
+    zh: '「{name}」{version} 版在分支应用中。合并后它将成为此应用的稳定版本，并取代主应用中你自己的版本，其中可能缺少你的修改。',
   },
   cancel: { en: 'Keep my version', zh: '保留我的版本' },
   confirm: { en: 'Merge', zh: '合并' },

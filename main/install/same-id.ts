@@ -71,10 +71,11 @@ export function relateToInstalled(incoming: Incoming): Relation {
   return { kind: isUnclear ? 'unclear' : 'other', installed };
 }
 
-/** Whether the installed app has one of the manifest's names. */
+/** Whether the installed app has one of the manifest's names, by itself or from the user. */
 export function hasNameOf(appId: string, manifest: Manifest): boolean {
   const folder = resolveAppRuntimeDirPath(appId, 'branch');
   const names = namesIn((folder && readAnyManifest(folder)) || {});
+  names.push(...comparableNames(nameOfApp(appId)));
   return namesIn(manifest).some((name) => names.includes(name));
 }
 

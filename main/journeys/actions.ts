@@ -48,13 +48,9 @@ export const journeyActions: Actions = {
     await page.do('begin', KEY_PAUSE_MS);
     await page.until(async () => page.click(await page.do('trace', target, places)));
   },
-  async drag(page, [what, to]) {
+  async drag(page, args) {
     await page.do('begin', PAUSE_MS);
-    await page.until(async () => {
-      const target = await page.do('reach', 'part', to);
-      // Last, because the way to the target may scroll the page.
-      await page.click(dragPath(await page.do('reach', 'dragged', what), target));
-    });
+    await page.until(async () => page.click(dragPath(...(await page.do('reachBoth', args)))));
   },
   async file(page, [label, name, text]) {
     await page.do('begin', PAUSE_MS);

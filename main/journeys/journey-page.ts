@@ -9,9 +9,11 @@ import type { Journey } from '../../contracts/journeys/journeys.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isTestRefusal } from '../../contracts/review/trial-errors.ts';
 import { type WatchedCall, watchCalls } from '../app-bridge/call-watch.ts';
+import { appAddress } from '../app-content/address.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
-import type { TrialCopyData } from '../app-home/trial-copies.ts';
+import type { ServerReply, TrialCopyData } from '../app-home/trial-copies.ts';
 import { getAppViewManager } from '../app-views/current-manager.ts';
+import { isPermitted } from '../app-views/permissions.ts';
 import type { RuntimePage } from '../app-views/runtime-page.ts';
 import { whenLoaded } from '../app-views/when-loaded.ts';
 import { describeKeyPress, type KeyPress } from '../debug/simulate/keys.ts';
@@ -20,6 +22,7 @@ import { processesByApp } from '../host-process/open-apps.ts';
 import { acquireDebugger } from '../page-debugger/attachment.ts';
 import { installClock } from './page/clock.ts';
 import { createControls } from './page/controls.ts';
+import { installDevices } from './page/devices.ts';
 import { createHover } from './page/hover.ts';
 import { createKit, type JourneyKit } from './page/kit.ts';
 import { createReader } from './page/reader.ts';
@@ -32,6 +35,8 @@ const MAX_WAIT_MS = 3_000;
 const WAIT_STEP_MS = 250;
 /** In real time, which counts for an app's workers and programs. */
 const MAX_WORK_MS = 5_000;
+/** Models think for longer. */
+const MAX_THOUGHT_MS = 45_000;
 const MAX_REST_MS = 5_000;
 /** Once a request has outlasted that, such as one that waits for news. */
 const BUSY_REST_MS = 300;
@@ -68,6 +73,9 @@ export class JourneyPage {
 
   async start(now: number, { random = [], net = {} }: Partial<Journey> = {}): Promise<void> {
     const { page } = this.runtime;
+    const replies = Object.fromEntries(
+      Object.entries(net).map(([part, given]) => [part, toReply(given)]),
+    );
     const detach = await acquireDebugger(page);
     const stopListening = page.on('console', ({ level, text }) => {
       if (level === 'error' && !isTestRefusal(text)) this.#errors.push(text.slice(0, 500));
@@ -76,10 +84,11 @@ export class JourneyPage {
     await send('Page.enable');
     const source = `if (window === top && origin !== 'null') {
       const clock = ${callSource(installClock, KIT, { now, random })};
+      (${installDevices})(clock, ${JSON.stringify(this.#devices())});
       const reader = (${createReader})(clock);
       const controls = (${createControls})(reader, (${createHover})(reader));
       const undoNotes = (${createUndoNotes})(reader);
-      window.${KIT} = (${createKit})(clock, reader, controls, undoNotes, ${JSON.stringify(net)});
+      window.${KIT} = (${createKit})(clock, reader, controls, undoNotes, ${JSON.stringify(replies)});
     }`;
     const { identifier } = await send<{ identifier: string }>(
       'Page.addScriptToEvaluateOnNewDocument',
@@ -94,13 +103,24 @@ export class JourneyPage {
       send('DOM.setFileInputFiles', { files, backendNodeId }).catch(() => {});
     });
     await send('Page.setInterceptFileChooserDialog', { enabled: true });
-    Object.assign(this.#copy, { replies: net, now });
+    Object.assign(this.#copy, { replies, now });
     this.#release = () => {
       stopListening();
       stopAnswering();
       send('Page.removeScriptToEvaluateOnNewDocument', { identifier }).catch(() => {});
       detach();
     };
+  }
+
+  /** Those that the app may use, and would get from the system outside a test. */
+  #devices(): string[] {
+    const { id } = this.#copy;
+    const entry = getAppViewManager()?.getViewEntry(id);
+    const url = appAddress(id);
+    const media = (['camera', 'microphone'] as const).filter((device) =>
+      isPermitted({ permission: 'media', url, devices: [device] }, entry),
+    );
+    return isPermitted({ permission: 'geolocation', url }, entry) ? ['location', ...media] : media;
   }
 
   async stop(): Promise<void> {
@@ -171,14 +191,18 @@ export class JourneyPage {
 
   /** Tries again while the page's own time goes on. */
   async until<T>(attempt: () => Promise<T>): Promise<T> {
-    const workEnd = performance.now() + MAX_WORK_MS;
+    const start = performance.now();
     for (let waitedMs = 0; ; waitedMs += WAIT_STEP_MS) {
       try {
         return await attempt();
       } catch (error) {
         if (!(error instanceof Miss) || this.hasHung) throw error;
+        const asksModel = this.calls.some(
+          ({ action, isDone }) => !isDone && /^(?:llm:complete|kivoagent\.chat)$/.test(action),
+        );
         const mayWork =
-          performance.now() < workEnd && ((await this.do('hasWorkers')) || (await this.isAtWork()));
+          performance.now() < start + (asksModel ? MAX_THOUGHT_MS : MAX_WORK_MS) &&
+          ((await this.do('hasWorkers')) || (await this.isAtWork()));
         if (waitedMs >= MAX_WAIT_MS && !mayWork) throw error;
       }
       await this.do('wait', WAIT_STEP_MS);
@@ -261,4 +285,10 @@ export class JourneyPage {
       throw new Miss('the page to respond');
     });
   }
+}
+
+/** Some services answer with a bare number. */
+function toReply(given: unknown): ServerReply {
+  const hasFailed = typeof given === 'number' && given >= 400 && given < 600;
+  return { status: hasFailed ? given : 200, body: given };
 }

@@ -27,7 +27,7 @@ const BRIDGE_REPLIES = {
   'http.fetch': NO_NETWORK,
 };
 const PAGE_SOURCE = `${callSource(preparePage)};
-(${exposeStubBridge})(${JSON.stringify(BRIDGE_REPLIES)}, ${queryEmptyDatabase})`;
+(${exposeStubBridge})(${queryEmptyDatabase}, ${JSON.stringify({ fixed: BRIDGE_REPLIES })})`;
 
 /** A PNG image, or undefined when none could be made. */
 export async function captureMarketplacePreviewImage(appId: string, appFolder: string) {

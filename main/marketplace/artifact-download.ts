@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { joinMarketplaceUrl } from '../../contracts/marketplace/marketplace-url.ts';
+import { MAX_ARTIFACT_BYTES } from '../../contracts/marketplace/records.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import { describeNetworkError, proxiedFetch } from '../core/network.ts';
 import { clientHeaders, marketFetch } from './market-fetch.ts';
@@ -18,7 +19,6 @@ type DownloadArtifactErrorCode =
 export type DownloadResult =
   { ok: true; buf: Buffer } | { ok: false; error: string; errorCode: DownloadArtifactErrorCode };
 
-const MAX_ARTIFACT_BYTES = 500 * 1024 * 1024;
 /** A CDN answers 404 for a while after a release is published. */
 const PROPAGATION_RETRY = { attempts: 3, delayMs: 3000 };
 const ATTEMPT_TIMEOUT_MS = 10 * 60_000;

@@ -18,6 +18,7 @@ import {
   registerLocalVariant,
 } from '../app-index/lineage.ts';
 import { readGivenName } from '../core/given-names.ts';
+import { pushToShell } from '../ipc/push.ts';
 import {
   assertExportable,
   packAppDirStable,
@@ -113,6 +114,7 @@ export async function markPublished(sha256: string, releaseId: string): Promise<
       await writeRelease(folder, { source: 'publish', version, releaseId }, authoredHash);
     }
   });
+  pushToShell('apps-index:app-changed', { appId });
 }
 
 async function settleLineage(

@@ -1,6 +1,5 @@
 import { recordGrants } from '../app-access/grant-audit.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
-import { answerConsent } from './consent.ts';
 import { describeExport, exportPackage } from './export-package.ts';
 import { recordPublicExposure } from './expose-audit.ts';
 import {
@@ -21,7 +20,6 @@ export function registerKivoIoIPC(): void {
   handleOrReject('kivo:import:v2:unpack', unpackPackage);
   handleOrReject('kivo:import:legacy:install', installLegacyPackage);
   handleOrReject('kivo:read-tree', readTree);
-  handleOrReject('kivo:install:consent-reply', answerConsent);
   handleOrReject('capability:audit:append', (context) => {
     recordGrants(context);
     return { ok: true };

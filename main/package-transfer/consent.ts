@@ -1,6 +1,5 @@
 // Asks for sensitive capabilities and MCP tools during installs that the shell does not review
 // beforehand.
-import { randomUUID } from 'node:crypto';
 import { toAuditEntry } from '../../contracts/capabilities/grant-audit.ts';
 import { resolveCapability } from '../../contracts/capabilities/registry.ts';
 import type {
@@ -11,14 +10,11 @@ import { readMcpManifestLite } from '../../contracts/mcp-export/declaration-lite
 import { appendCapabilityGrantAudit, keepApprovals } from '../app-access/grant-audit.ts';
 import { readServedManifest } from '../app-content/served-folder.ts';
 import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
-import { getMainWindow } from '../core/main-window.ts';
 import { readMainWindowLocale } from '../core/page-locale.ts';
 import type { InstallHooks } from '../install/hooks.ts';
 import { buildInstallHooks, mayRunScripts } from '../install/install-hooks.ts';
-import { pushToShell } from '../ipc/push.ts';
+import { askShell } from './consent-questions.ts';
 import { capabilitiesIn } from './requested-capabilities.ts';
-
-const waiting = new Map<string, (isApproved: boolean) => void>();
 
 /** The standard hooks, for one install. What the installed version declares is not asked again. */
 export function buildConsentHooks(source: InstallConsentRequest['source']): InstallHooks {
@@ -64,10 +60,6 @@ export function buildConsentHooks(source: InstallConsentRequest['source']): Inst
   };
 }
 
-export function answerConsent(requestId: string, isApproved: boolean): void {
-  waiting.get(requestId)?.(isApproved === true);
-}
-
 const mcpIn = (folder: string) => readMcpManifestLite(readServedManifest(folder) ?? {});
 
 /** One key per provider and tool. A tool that changes its kind or its audience counts as new. */
@@ -79,22 +71,4 @@ function mcpOffersIn(folder: string): string[] {
       JSON.stringify([expose_to, name, tool.name, tool.kind ?? 'read']),
     ),
   ]);
-}
-
-/** A shell that is missing, reloads or closes has declined. */
-async function askShell(request: Omit<InstallConsentRequest, 'requestId'>): Promise<boolean> {
-  const page = getMainWindow()?.page;
-  if (!page) return false;
-  const requestId = randomUUID();
-  const { promise, resolve } = Promise.withResolvers<boolean>();
-  waiting.set(requestId, resolve);
-  const stops = [
-    page.on('navigated', ({ isSamePage }) => isSamePage || resolve(false)),
-    page.on('destroyed', () => resolve(false)),
-  ];
-  pushToShell('kivo:install:consent-request', { ...request, requestId });
-  return promise.finally(() => {
-    waiting.delete(requestId);
-    for (const stop of stops) stop();
-  });
 }

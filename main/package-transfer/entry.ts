@@ -1,6 +1,9 @@
-import { registerOnFirstUse } from '../ipc/registry.ts';
+import { handleOrReject, registerOnFirstUse } from '../ipc/registry.ts';
+import { answerConsent, pendingConsents } from './consent-questions.ts';
 
 export function start(): void {
+  handleOrReject('kivo:install:consent-reply', answerConsent);
+  handleOrReject('kivo:install:consent-pending', pendingConsents);
   registerOnFirstUse(
     [
       'kivo:export:v2',
@@ -10,7 +13,6 @@ export function start(): void {
       'kivo:import:v2:install',
       'kivo:import:v2:unpack',
       'kivo:read-tree',
-      'kivo:install:consent-reply',
       'capability:audit:append',
       'kivoagent:mcp:public-expose-audit',
     ],

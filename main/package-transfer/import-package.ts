@@ -15,7 +15,7 @@ import type {
   PackagePeek,
   PackageTransferCalls,
 } from '../../contracts/ipc/package-transfer.ts';
-import { resolveLocalizedString } from '../../contracts/locales.ts';
+import { resolveLocalizedString, toEngineLocale } from '../../contracts/locales.ts';
 import { withCleanNames } from '../../contracts/manifest/clean-names.ts';
 import { readMcpManifestLite } from '../../contracts/mcp-export/declaration-lite.ts';
 import { messageOf } from '../../contracts/message-of.ts';
@@ -104,7 +104,7 @@ async function peekLegacyPackage(
   const final = parseRecord(rename(JSON.stringify(stored))) ?? stored;
   const manifest: LegacyBundle['manifest'] = { ...withCleanNames(final), id: stored.id };
   const incoming = identify({ manifest, meta: bundle?.meta });
-  const textOf = (text: unknown) => resolveLocalizedString(text, locale === 'zh' ? 'zh-CN' : 'en');
+  const textOf = (text: unknown) => resolveLocalizedString(text, toEngineLocale(locale));
   const declared = declaredCapabilities(manifest) ?? [];
   const capabilities = declared.map((name) => resolveCapability(name, locale));
   return {

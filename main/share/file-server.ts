@@ -7,6 +7,7 @@ import { pipeline } from 'node:stream/promises';
 import { fileURLToPath } from 'node:url';
 import { SHORTCODE_HEADER } from '@kivostrell/share-relay/protocol';
 import { placeInHead } from '../../contracts/page-runtime/place-in-head.ts';
+import { generateAccentStyleBlock } from '../../contracts/theme/style-blocks.ts';
 import { isNetworkOff } from '../app-access/allowed-capabilities.ts';
 import { contentTypeOf, serveFile } from '../app-content/files.ts';
 import type { ActiveShare } from './active-share.ts';
@@ -140,6 +141,7 @@ function describePage(
   publicOrigin: string,
   request: IncomingMessage,
 ): Omit<VisitorPage, 'isOffline'> {
+  const manifest = readSharedManifest(appId);
   const bundleUrl = `/${shortcode}${VISITOR_NOISE_BUNDLE_PATH}`;
   return {
     client: {
@@ -150,7 +152,8 @@ function describePage(
       pinRequired: Boolean(pin),
       e2eVisitorBundleUrl: existsSync(noiseBundleFile) ? bundleUrl : undefined,
     },
-    sharedLibs: readSharedManifest(appId).shared_libs,
+    sharedLibs: manifest.shared_libs,
+    accentStyle: generateAccentStyleBlock(manifest),
     acceptLanguage: pickShareBannerLang(request.headers['accept-language']),
     abuseEmail: readShareSetting('ABUSE_EMAIL') ?? `abuse@${new URL(publicOrigin).hostname}`,
   };

@@ -4,7 +4,7 @@ import { getDesktop } from '../core/desktop.ts';
 import { showEditMenu } from '../core/edit-menu.ts';
 import { getMainWindow, setMainWindow } from '../core/main-window.ts';
 import { isPackaged } from '../core/packaged.ts';
-import { isQuitting, setQuitting } from '../core/quitting.ts';
+import { isQuitting } from '../core/quitting.ts';
 import { APP_FRAMES_ADDRESS, isShellAddress, SHELL_PAGE } from '../core/shell-address.ts';
 import { recordConsole } from '../logs/system-streams.ts';
 import { translateApplicationMenu } from './application-menu.ts';
@@ -90,8 +90,6 @@ function attachListeners(window: DesktopWindow): void {
   page.on('context-menu', (request) => void showEditMenu(window, request).catch(() => {}));
   page.on('key', (input) => {
     if (isDevToolsToggleInput(input)) toggleDevTools(window);
-    const isAltF4 = input.type === 'keyDown' && input.alt && input.key.toLowerCase() === 'f4';
-    if (process.platform === 'win32' && isAltF4) setQuitting();
   });
   window.on('language-changed', translateApplicationMenu);
   window.once('ready-to-show', () => {
@@ -109,6 +107,13 @@ function attachListeners(window: DesktopWindow): void {
     if (hides) {
       request.cancel();
       void window.hide();
+      return;
+    }
+    // A quit stops the authoring server first. It would take the end of the page in which it tests
+    // an app for a fault of that app.
+    if (!isQuitting() && shellWindowPorts.isAuthoringServerRunning()) {
+      request.cancel();
+      void getDesktop().quit();
       return;
     }
     try {

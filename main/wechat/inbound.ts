@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { sniffImageMime } from '@kivostrell/kivoagent/images';
+import { withoutOrder } from '@kivostrell/kivoagent/run/words';
 import { messageOf } from '../../contracts/message-of.ts';
 import { saveInboundFile } from '../im/inbound-files.ts';
 import { noticeSleep } from '../im/power.ts';
@@ -18,6 +19,7 @@ import {
 
 export interface WechatInboundMessage {
   wechatMessageId: string;
+  /** Empty if there is nothing to answer. */
   userText: string;
   /** A text that the agent had read may have asked for it. */
   holdsOthersText?: boolean;
@@ -37,12 +39,21 @@ interface PollOptions {
   /** Asked before each poll: a new login to the same account replaces the token. */
   getRuntime(): WechatRuntimeConfig;
   onAnswered(): void;
+  /** The service will not deliver it again, and its files can take minutes. */
+  onArrival(ctx: WechatInboundMessage['ctx']): void;
   onMessage(message: WechatInboundMessage): void;
 }
 
 /** Runs until the signal aborts or a poll fails, and rejects with that failure. */
-export async function pollLoop({ signal, getRuntime, onAnswered, onMessage }: PollOptions) {
+export async function pollLoop({
+  signal,
+  getRuntime,
+  onAnswered,
+  onArrival,
+  onMessage,
+}: PollOptions) {
   let buffer = readSyncBuf(getRuntime().accountId);
+  let saved = buffer;
   while (!signal.aborted) {
     const runtime = getRuntime();
     const options = { timeoutMs: LONG_POLL_TIMEOUT_MS + 5000, signal };
@@ -57,14 +68,23 @@ export async function pollLoop({ signal, getRuntime, onAnswered, onMessage }: Po
     noticeSleep();
     // The next loop asks again from the saved buffer, so nothing is lost here.
     if (signal.aborted) return;
-    if (typeof updates.get_updates_buf === 'string' && updates.get_updates_buf !== buffer) {
-      buffer = updates.get_updates_buf;
-      writeSyncBuf(runtime.accountId, buffer);
+    if (typeof updates.get_updates_buf === 'string') buffer = updates.get_updates_buf;
+    try {
+      if (buffer !== saved) writeSyncBuf(runtime.accountId, buffer);
+      saved = buffer;
+    } catch (error) {
+      // The disk is full, as the agent's answers say. The next poll tries again.
+      console.warn('[wechat-bridge] the received messages were not noted:', messageOf(error));
     }
     onAnswered();
-    for (const raw of updates.msgs ?? []) {
-      const message = await toInboundMessage(runtime, raw);
-      if (message) onMessage(message);
+    const arrived = (updates.msgs ?? []).flatMap((raw) => {
+      const ctx = findOwnChat(runtime, raw);
+      return ctx ? { ctx, raw } : [];
+    });
+    for (const { ctx } of arrived) onArrival(ctx);
+    for (const { ctx, raw } of arrived) {
+      const texts = await Promise.all((raw.item_list ?? []).map(convertItem));
+      onMessage({ wechatMessageId: idOf(raw), userText: texts.join('\n').trim(), ctx });
     }
     // The service may answer without holding the poll, for example when it is overloaded.
     const wasHeld = performance.now() - askedAt >= MIN_POLL_INTERVAL_MS;
@@ -74,22 +94,20 @@ export async function pollLoop({ signal, getRuntime, onAnswered, onMessage }: Po
   }
 }
 
+const idOf = ({ message_id }: WechatUpdateMessage) => String(message_id ?? randomUUID());
+
 /** Undefined for anyone but the owner, because these runs execute commands unasked. */
-async function toInboundMessage(
+function findOwnChat(
   { accountId, userId }: WechatRuntimeConfig,
   raw: WechatUpdateMessage,
-): Promise<WechatInboundMessage | undefined> {
+): WechatInboundMessage['ctx'] | undefined {
   if (raw.message_type === WECHAT_MESSAGE_FROM_BOT) return undefined;
-  const wechatMessageId = String(raw.message_id ?? randomUUID());
   if (!userId || raw.from_user_id !== userId) {
     const reason = 'its sender does not own the bot';
-    console.warn(`[wechat-bridge] ignored message ${wechatMessageId}: ${reason}`);
+    console.warn(`[wechat-bridge] ignored message ${idOf(raw)}: ${reason}`);
     return undefined;
   }
-  const userText = (await Promise.all((raw.item_list ?? []).map(convertItem))).join('\n').trim();
-  if (!userText) return undefined;
-  const ctx = { accountId, chatId: userId, contextToken: raw.context_token };
-  return { wechatMessageId, userText, ctx };
+  return { accountId, chatId: userId, contextToken: raw.context_token };
 }
 
 async function convertItem(item: WechatItem): Promise<string> {
@@ -102,7 +120,8 @@ async function convertItem(item: WechatItem): Promise<string> {
     const name = {
       image: `image${guessImageExtension(content)}`,
       video: 'video.mp4',
-      file: item.file_item?.file_name || 'file.bin',
+      // The agent takes the message for the user's own words, but others have named the file.
+      file: withoutOrder(item.file_item?.file_name || 'file.bin'),
     }[kind];
     const path = await saveInboundFile('wechat', name, content);
     return `[Attached ${kind}: original_name: ${JSON.stringify(name)}, path: ${JSON.stringify(path)}]`;

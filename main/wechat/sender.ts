@@ -3,10 +3,9 @@ import { randomUUID } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { FileLimit } from '@kivostrell/kivoagent/events';
 import { sanitizeFileName } from '@kivostrell/node-kit/file-name';
 import { messageOf } from '../../contracts/message-of.ts';
-import { type ParsedOutboundFile, parseKivoAgentOutbound } from '../im/outbound-files.ts';
+import type { ParsedOutbound, ParsedOutboundFile } from '../im/outbound-files.ts';
 import { getImTranslator } from '../im/texts.ts';
 import { readWechatConfig } from './config.ts';
 import * as wire from './wire.ts';
@@ -37,10 +36,8 @@ const MEDIA_KINDS = {
 /** Sends an answer and the files that it names. A notice replaces a file that fails. */
 export async function sendWechatReply(
   recipient: Recipient,
-  answer: string,
-  fileLimit?: FileLimit,
+  { text, files }: ParsedOutbound,
 ): Promise<void> {
-  const { text, files } = parseKivoAgentOutbound(answer, fileLimit);
   if (text || files.length === 0) await sendWechatText(recipient, text);
   for (const file of files) {
     await sendWechatMediaFile(recipient, file).catch(async (error) => {

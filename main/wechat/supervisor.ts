@@ -10,6 +10,7 @@ import { messageOf } from '../../contracts/message-of.ts';
 import type { OpenMessage } from '../im/chat-control.ts';
 import { announce, type DueTask } from '../im/due-task.ts';
 import { OpenItems } from '../im/open-items.ts';
+import { type ParsedOutbound, parseKivoAgentOutbound } from '../im/outbound-files.ts';
 import { getImTranslator } from '../im/texts.ts';
 import {
   getOpenMessagesFile,
@@ -23,7 +24,7 @@ import { pollLoop, type WechatInboundMessage } from './inbound.ts';
 import { WechatMessageQueue } from './message-queue.ts';
 import { getWechatSessionId, runAgent, type WechatBridgeContext } from './run-agent.ts';
 import { sendWechatReply, sendWechatText } from './sender.ts';
-import { LoginExpiredError } from './wire.ts';
+import { isUnreachable, LoginExpiredError } from './wire.ts';
 
 type WechatRecentMessage = WechatInboundMessage['ctx'] & {
   platform: 'wechat';
@@ -38,6 +39,9 @@ interface SupervisorOptions {
   onStatus(status: WechatStatus): void;
   firstReconnectDelayMs?: number;
 }
+
+/** A message without an answer, or an answer that is not delivered yet. */
+type Unanswered = WechatInboundMessage['ctx'] & { answer?: ParsedOutbound };
 
 /** Lasts from a start until a stop or a change of account. */
 interface Session {
@@ -55,7 +59,7 @@ const MAX_RECONNECT_DELAY_MS = 60_000;
 export class WechatSupervisor {
   readonly #options: SupervisorOptions;
   readonly #queue = new WechatMessageQueue((message, signal) => this.#answer(message, signal));
-  readonly #unanswered = new OpenItems<WechatInboundMessage['ctx']>(getOpenMessagesFile());
+  readonly #unanswered = new OpenItems<Unanswered>(getOpenMessagesFile());
   #status: WechatStatus = { state: 'idle' };
   #session: Session | undefined;
   /** Ends the poll loop and cancels its messages. A failed poll leaves them alone. */
@@ -99,9 +103,11 @@ export class WechatSupervisor {
     } else {
       this.#teardown();
       this.#session = { runtime, context, recentMessages: [], openMessages: new Map() };
-      for (const { accountId, chatId, contextToken } of this.#unanswered.takeLeft()) {
+      for (const { accountId, chatId, contextToken, answer } of this.#unanswered.takeLeft()) {
         if (accountId !== runtime.accountId || !chatId) continue;
-        void sayEnded(this.#session, { ctx: { accountId, chatId, contextToken } });
+        const ctx = { accountId, chatId, contextToken };
+        if (answer) void this.#deliver(this.#session, { ...ctx, answer });
+        else void this.#sayInterrupted(this.#session, ctx);
       }
     }
     if (state !== 'suspended') this.#connectAfresh();
@@ -146,12 +152,13 @@ export class WechatSupervisor {
     const { accountId, userId: chatId = '' } = session.runtime;
     const contextToken = session.recentMessages.at(-1)?.contextToken;
     const ctx = { accountId, chatId, contextToken };
-    const recipient = { ...senderOf(session, { ctx }), outlivesOutages: true };
-    void sendWechatText(recipient, announce(due)).catch((error) =>
-      console.warn('[wechat-bridge] a due task was not announced:', messageOf(error)),
-    );
+    await sendWechatText(senderOf(session, { ctx }), announce(due)).catch((error) => {
+      // "connected" only says that the bot polls. Without a network, the agent could not do the task either.
+      if (isUnreachable(error)) throw error;
+      console.warn('[wechat-bridge] a due task was not announced:', messageOf(error));
+    });
     const { id: wechatMessageId, message: userText, holdsOthersText } = due;
-    this.#receive(session, { wechatMessageId, userText, holdsOthersText, ctx });
+    this.#receive(session, { wechatMessageId, userText, holdsOthersText, ctx }, '');
   }
 
   get #isActive(): boolean {
@@ -177,6 +184,7 @@ export class WechatSupervisor {
       signal,
       getRuntime: () => (polledWith = session.runtime),
       onAnswered: () => (this.#attempt = 0),
+      onArrival: (ctx) => this.#unanswered.add(ctx),
       onMessage: (message) => this.#receive(session, message),
     }).catch((error) => {
       if (signal.aborted) return;
@@ -196,19 +204,23 @@ export class WechatSupervisor {
    * The message's own connection may have ended while its files were downloading. It then belongs to
    * the next one: the service will not deliver it again.
    */
-  #receive(session: Session, message: WechatInboundMessage): void {
-    if (session !== this.#session) return void sayEnded(session, message);
-    remember(session.recentMessages, message);
-    const open = session.context.openMessage(getWechatSessionId(message.ctx), message.userText);
-    if (!open) return;
+  #receive(session: Session, message: WechatInboundMessage, ownWords = message.userText): void {
+    const { userText, ctx } = message;
+    if (session !== this.#session) return void this.#sayInterrupted(session, ctx);
+    if (userText) remember(session.recentMessages, message);
+    const open = userText && session.context.openMessage(getWechatSessionId(ctx), ownWords);
+    if (!open) {
+      this.#unanswered.delete(ctx);
+      return;
+    }
     const [earlier, ...others] = session.openMessages.keys();
     if (earlier && others.length === 0) void this.#sayThatItWaits(session, message, earlier);
     session.openMessages.set(message, open);
-    this.#unanswered.add(message.ctx);
+    this.#unanswered.add(ctx);
     this.#queue.enqueue(message, this.#work.signal).finally(() => {
       open.close();
       // Otherwise its notice is still on the way.
-      if (session.openMessages.delete(message)) this.#unanswered.delete(message.ctx);
+      if (session.openMessages.delete(message)) this.#unanswered.delete(ctx);
     });
   }
 
@@ -234,8 +246,7 @@ export class WechatSupervisor {
   /** Who waits for an answer learns that none will come. */
   #teardown(): void {
     for (const message of this.#session?.openMessages.keys() ?? []) {
-      const notice = sayEnded(this.#session as Session, message);
-      void notice.then(() => this.#unanswered.delete(message.ctx));
+      void this.#sayInterrupted(this.#session as Session, message.ctx);
     }
     this.#session?.openMessages.clear();
     clearTimeout(this.#reconnectTimer);
@@ -247,8 +258,8 @@ export class WechatSupervisor {
     const session = this.#session;
     const open = session?.openMessages.get(message);
     if (!session || !open) return;
-    const answer = await runAgent(session.context, message, open, signal);
-    if (answer === undefined) {
+    const reply = await runAgent(session.context, message, open, signal);
+    if (reply === undefined) {
       // By the user's "stop", or a change of the model route, which ends every run.
       if (!signal.aborted)
         void sayEnded(session, message, open.signal.aborted ? 'im.cancelled' : 'im.interrupted');
@@ -256,11 +267,26 @@ export class WechatSupervisor {
     }
     // A sleep or stop that comes while the answer is being sent cancels nothing any more.
     session.openMessages.delete(message);
-    this.#unanswered.delete(message.ctx);
-    const recipient = { ...senderOf(session, message), outlivesOutages: true };
-    await sendWechatReply(recipient, answer.text, answer.fileLimit)
+    const answer = parseKivoAgentOutbound(reply.text, reply.fileLimit);
+    const unsent = { ...message.ctx, answer };
+    this.#unanswered.replace(message.ctx, unsent);
+    await this.#deliver(session, unsent);
+  }
+
+  /** This can take hours. If the program ends before, its next start delivers the answer. */
+  async #deliver(session: Session, unsent: Unanswered & { answer: ParsedOutbound }): Promise<void> {
+    this.#unanswered.add(unsent);
+    const recipient = { ...senderOf(session, { ctx: unsent }), outlivesOutages: true };
+    await sendWechatReply(recipient, unsent.answer)
       .catch((error) => sendWechatText(recipient, `[error] ${messageOf(error)}`))
       .catch((error) => console.error('[wechat-bridge] error reply failed:', messageOf(error)));
+    this.#unanswered.delete(unsent);
+  }
+
+  async #sayInterrupted(session: Session, ctx: WechatInboundMessage['ctx']): Promise<void> {
+    this.#unanswered.add(ctx);
+    await sayEnded(session, { ctx });
+    this.#unanswered.delete(ctx);
   }
 
   #setStatus(status: WechatStatus): void {

@@ -8,7 +8,9 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { isText } from '../../contracts/records.ts';
 import type { DeliveryTarget } from './delivery-target.ts';
 
-type PromotionResult = { ok: true; isPromoted: boolean } | { ok: false; error: string };
+type PromotionResult =
+  /** `restored`: the edit has made the branch copy equal to the main copy. */
+  { ok: true; state: 'created' | 'edited' | 'restored' } | { ok: false; error: string };
 
 /** An app that has a main copy is left alone: merging an edit is the user's decision. */
 export async function promoteCreatedBranchToMain(
@@ -20,7 +22,13 @@ export async function promoteCreatedBranchToMain(
   const info = await callBridge('appInfo', { appId, discoveryPath, signal });
   signal.throwIfAborted();
   if (!info.ok) return { ok: false, error: info.error };
-  if (info.json.hasMain) return { ok: true, isPromoted: false };
+  if (info.json.hasMain) {
+    const input = { installMode: 'main' as const };
+    const main = await callBridge('appInfo', { appId, discoveryPath, signal, input });
+    signal.throwIfAborted();
+    const isSame = main.ok && main.json.contentHash === info.json.contentHash;
+    return { ok: true, state: isSame ? 'restored' : 'edited' };
+  }
 
   target.emit('app_branch_event', { type: 'create_branch_promote_started', appId, planId });
   const reply = await requestPromotion(discoveryPath, { appId, runId, planId });
@@ -31,7 +39,7 @@ export async function promoteCreatedBranchToMain(
   }
   const result = reply.json;
   target.emit('app_branch_event', { type: 'create_branch_promote_completed', appId, result });
-  return { ok: true, isPromoted: true };
+  return { ok: true, state: 'created' };
 }
 
 /** Not abortable: the desktop would finish the merge anyway, and the run must know the result. */

@@ -3,13 +3,15 @@ import { type FunctionalGateResult, judgeSelfTest } from './verdict.ts';
 
 test('only what is certain fails an app; cosmetic findings are not even worth a question', () => {
   const thrown = 'runtime-errors: 1 (palette is not defined)';
-  const questions = { misses: ['no sum'], doubts: ['visual-contrast: low', 'shows NaN'] };
-  const open = { misses: ['no sum'], doubts: ['shows NaN'], passed: [] };
-  const none = { misses: [], doubts: [], passed: [] };
+  const doubt = (text: string) => ({ id: text, text });
+  const doubts = [doubt('visual-contrast: low'), doubt('shows NaN')];
+  const questions = { misses: ['no sum'], doubts };
+  const open = { misses: ['no sum'], doubts: doubts.slice(1), hasPassedAll: false };
+  const none = { misses: [], doubts: [], hasPassedAll: false };
   const cases: [FunctionalGateResult, object][] = [
     [
-      { functionalSucceeded: true, verdict: { passed: ['a'] } },
-      { ...none, score: 1000, passed: ['a'] },
+      { functionalSucceeded: true, verdict: { hasPassedAll: true } },
+      { ...none, score: 1000, hasPassedAll: true },
     ],
     [
       { functionalSucceeded: true, questions },

@@ -7,10 +7,10 @@ export interface FunctionalGateResult {
   functionalFailure?: string | undefined;
   blockers?: readonly string[] | undefined;
   questions?: (Pick<SelfTestVerdict, 'misses' | 'doubts'> & { open?: string[] }) | undefined;
-  verdict?: Pick<SelfTestVerdict, 'passed'> | undefined;
+  verdict?: Pick<SelfTestVerdict, 'hasPassedAll'> | undefined;
 }
 
-export interface Verdict extends Omit<SelfTestVerdict, 'failures' | 'open'> {
+export interface Verdict extends Omit<SelfTestVerdict, 'failures' | 'passed' | 'open'> {
   /** See `SelfTestVerdict`. Undefined if the app was not tested. */
   open?: string[] | undefined;
   /** Higher is better. Compares only states of one app within one run. */
@@ -40,8 +40,8 @@ export function judgeSelfTest(evidence: FunctionalGateResult, locale: Locale): V
   const verdict: Verdict = {
     score: funcGateScore(evidence),
     misses: questions?.misses ?? [],
-    doubts: (questions?.doubts ?? []).filter((text) => !softAdvisory.test(text)),
-    passed: evidence.verdict?.passed ?? [],
+    doubts: (questions?.doubts ?? []).filter(({ text }) => !softAdvisory.test(text)),
+    hasPassedAll: evidence.verdict?.hasPassedAll ?? false,
     open: questions?.open,
   };
   if (functionalSucceeded && !functionalFailure && blockers.length === 0) return verdict;

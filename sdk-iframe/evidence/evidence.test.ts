@@ -226,3 +226,22 @@ test.each([
   expect(result).toMatchObject(expected);
   expect(taken.join(' ')).toBe(steps);
 });
+
+test('the final gate asks about each doubt once, and none of the last attempt fails the run', async () => {
+  const found = [['a'], ['a', 'b'], ['b', 'c']];
+  const asked: string[][] = [];
+  const result = await runFinalRuntimeEvidenceGate({
+    ...{ appId: 'app', runId: 'run', locale: 'en', maxAttempts: 3 },
+    collectVisualRuntimeEvidence: async (_reason, attempt) => {
+      const open = found[attempt - 1] ?? [];
+      const doubts = open.map((id) => ({ id, text: `${id} after attempt ${attempt}` }));
+      return { blockers: [], questions: { misses: [], doubts, open } };
+    },
+    collectSandboxEvidence: async () => null,
+    criticalSandboxEvidenceMissing: () => [],
+    canRepair: () => true,
+    onRepair: async ({ questions }) => asked.push(questions) > 0,
+  });
+  expect(asked).toEqual([['a after attempt 1'], ['b after attempt 2']]);
+  expect(result).toMatchObject({ ok: true, asked: expect.not.arrayContaining(['c']) });
+});

@@ -1,5 +1,6 @@
 // The last check of a planned run: the installed app must show no blocker and lack no critical evidence.
 import { recordOf } from '../../contracts/records.ts';
+import { listQuestions } from '../../contracts/self-test/verdict.ts';
 import { createTranslator, defineTexts, type Locale } from '../../contracts/texts/translator.ts';
 import { diagnosticLines, type RunReporting, reportHealth } from '../runs/reporting.ts';
 import type { SandboxObservation, VisualEvidence } from './sandbox-observer.ts';
@@ -49,6 +50,8 @@ interface FinalRuntimeEvidenceGateResult<Visual = VisualEvidence, Sandbox = Sand
   attempts: number;
   message?: string;
   runtimeEvidence: RuntimeEvidenceSummary | null;
+  /** The ids of what the app's author has been asked to decide. */
+  asked: string[];
 }
 
 /** When it gives up, the caller ends the run. An exception from a hook reaches the caller. */
@@ -57,6 +60,7 @@ export async function runFinalRuntimeEvidenceGate<
   Sandbox extends SandboxEvidence | null,
 >(run: FinalGateInput<Visual, Sandbox>): Promise<FinalRuntimeEvidenceGateResult<Visual, Sandbox>> {
   const { maxAttempts = 2 } = run;
+  const asked: string[] = [];
   for (let attempt = 1; attempt <= maxAttempts; attempt++) {
     const reason = attempt === 1 ? 'final_before_done' : 'final_after_visual_repair';
     const visualEvidence = await run.collectVisualRuntimeEvidence(reason, attempt);
@@ -65,23 +69,25 @@ export async function runFinalRuntimeEvidenceGate<
       .flatMap((evidence) => evidence?.blockers ?? [])
       .filter(Boolean);
     const missingCriticalEvidence = run.criticalSandboxEvidenceMissing(sandboxEvidence);
-    const { misses = [], doubts = [] } = visualEvidence?.questions ?? {};
-    // What may be meant like that is asked only once.
-    const questions = attempt === 1 ? [...misses, ...doubts] : misses;
+    const { misses = [], doubts = [], open = [] } = visualEvidence?.questions ?? {};
+    const canRepair = attempt < maxAttempts && run.canRepair?.() === true;
+    // Nobody would answer a doubt after the last repair.
+    const questions = canRepair ? listQuestions({ misses, doubts }, asked) : misses;
     const certain = { blockers, missingCriticalEvidence };
     const findings = { visualEvidence, sandboxEvidence, ...certain, questions };
     const runtimeEvidence = createRuntimeEvidenceSummary(visualEvidence, sandboxEvidence);
-    const result = { attempts: attempt, ...findings, runtimeEvidence };
+    const result = { attempts: attempt, ...findings, runtimeEvidence, asked };
     const hasFailed = blockers.length + missingCriticalEvidence.length > 0;
     if (!hasFailed && questions.length === 0) return { ok: true, ...result };
 
     const failure = { attempt, ...findings };
     reportBlocked(run, failure);
-    if (attempt === maxAttempts || !run.canRepair?.()) {
+    if (!canRepair) {
       const message = giveUp(run, failure);
       return { ok: false, message, ...result, blockers: [...blockers, ...questions] };
     }
     const hasChanged = await run.onRepair?.(failure);
+    asked.push(...open);
     if (!hasFailed && hasChanged === false) return { ok: true, ...result };
   }
   const nothing = { visualEvidence: null, sandboxEvidence: null, runtimeEvidence: null };
@@ -91,6 +97,7 @@ export async function runFinalRuntimeEvidenceGate<
     blockers: [],
     missingCriticalEvidence: [],
     questions: [],
+    asked,
     ...nothing,
   };
 }

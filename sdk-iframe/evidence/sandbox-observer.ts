@@ -4,6 +4,7 @@ import { dirname, join, resolve } from 'node:path';
 import { WORKSPACE_FILES } from '../../contracts/authoring/workspace.ts';
 import { appFilesPath, toReverseDnsAppId } from '../../contracts/package/app-id.ts';
 import { recordOf } from '../../contracts/records.ts';
+import type { SelfTestVerdict } from '../../contracts/self-test/verdict.ts';
 import type { CliJsonResult } from '../children/run-cli.ts';
 import {
   diffSnapshots,
@@ -43,7 +44,7 @@ interface ObservedRun {
 /** The members of the visual runtime evidence that the observer and the final gate read. */
 export interface VisualEvidence {
   blockers: string[];
-  questions?: { misses: string[]; doubts: string[] };
+  questions?: Pick<SelfTestVerdict, 'misses' | 'doubts' | 'open'>;
   screenshot?: object;
   dom?: object;
   inspect?: object;

@@ -3,7 +3,7 @@ import { createRequire } from 'node:module';
 import { isAbsolute, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { AgentMessage, UserInput } from '@kivostrell/coding-agent/messages';
-import { noteReads } from '../../contracts/authoring/read-others.ts';
+import { hasReadOthers, noteReads } from '../../contracts/authoring/read-others.ts';
 import { DEFAULT_CLI_ID } from '../../contracts/authoring/run-request.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import type { ServerConfig } from '../server/config.ts';
@@ -38,7 +38,9 @@ export function runQuery(choice: AgentChoice, request: QueryRequest): SdkQuery {
   async function* messages() {
     const startQuery = await loadAgent(choice);
     if (isClosed) return;
-    started = startQuery({ prompt, options });
+    const { cwd } = options;
+    const holdsOthers = cwd === undefined ? undefined : () => hasReadOthers(cwd);
+    started = startQuery({ prompt, options: { ...options, holdsOthers } });
     for await (const message of started) {
       if (options.cwd) noteReads(message, options.cwd);
       yield message;

@@ -1,4 +1,5 @@
 // Installs the workspace, tests it in a real view, and has the agent repair what fails.
+import { listQuestions } from '../../contracts/self-test/verdict.ts';
 import { installWorkspace } from '../delivery/install.ts';
 import { selfTestInstalledApp } from '../delivery/self-test.ts';
 import { funcGateScore, type Verdict } from '../delivery/verdict.ts';
@@ -18,9 +19,8 @@ const maxRepairRounds = 2;
 export async function deliverAndRepair(run: OrchestratorRun): Promise<Attempt> {
   let current = await installAndTest(run);
   for (let round = 1; round <= maxRepairRounds && !current.isFinal; round++) {
-    const { failure, misses, doubts } = current;
-    // The author has had the last word on what may be meant like that.
-    const points = round === 1 ? [...misses, ...doubts] : misses;
+    const { failure, open = [] } = current;
+    const points = listQuestions(current, run.asked);
     if (!failure && points.length === 0) break;
     const finding = run.t(failure ? 'run.repairing' : 'run.asking');
     run.timeline.showWithDetails(finding, [failure, ...points].filter(Boolean).join('\n'));
@@ -34,6 +34,7 @@ export async function deliverAndRepair(run: OrchestratorRun): Promise<Attempt> {
       await revertRepair(run, checkpoint);
       break;
     }
+    run.asked.push(...open);
     if (repair.result.outcome !== 'changed') {
       if (!failure) return { ...current, misses: [] };
       // With nothing to repair, a busy computer may have failed the test.
@@ -81,8 +82,11 @@ async function install(run: OrchestratorRun): Promise<Attempt | undefined> {
   run.signal.throwIfAborted();
   run.hasBegunInstall = true;
   const result = await installWorkspace(run);
-  if (result.ok) return undefined;
+  if (result.ok) {
+    run.hasInstalled = true;
+    return undefined;
+  }
   const { error: failure, isAppFault, isInstalled = false } = result;
-  const verdict = { score: funcGateScore(), misses: [], doubts: [], passed: [] };
+  const verdict = { score: funcGateScore(), misses: [], doubts: [], hasPassedAll: false };
   return { ...verdict, failure, isInstalled, isFinal: !isAppFault };
 }

@@ -28,8 +28,12 @@ export interface OrchestratorRun extends RunOrder, DeliveryTarget {
   /** The journeys file that the run began with. */
   journeysBefore: string | undefined;
   isContentRefused: boolean;
+  /** The ids of what the agent has been asked to decide about the app. */
+  asked: string[];
   /** What the user has added since the run began. */
   remarks: string[];
   /** From the first `deliver` on, the branch copy may hold this run's work. */
   hasBegunInstall: boolean;
+  /** Who has changed the app since then may have built on this run's work. */
+  hasInstalled?: boolean;
 }

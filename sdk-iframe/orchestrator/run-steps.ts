@@ -66,7 +66,7 @@ async function deliver(run: OrchestratorRun, isEdit: boolean): Promise<RunEnd> {
   if (reportsChangedApp(attempt.failure ?? '') && (await reapplyWork(run))) {
     attempt = await deliverAndRepair(run);
   }
-  const { isInstalled, misses, passed } = attempt;
+  const { isInstalled, misses, hasPassedAll } = attempt;
   const failure = attempt.failure ?? (misses.join('\n') || undefined);
   if (reportsChangedApp(failure ?? '')) return failed(t('run.appChanged'), failure);
   if (failure) {
@@ -81,12 +81,13 @@ async function deliver(run: OrchestratorRun, isEdit: boolean): Promise<RunEnd> {
   if (!promotion.ok) {
     return unverified(t('run.promotionFailed', { reason: promotion.error }));
   }
-  await acceptFindings(join(run.server.config.appDataRoot, run.installedAppId), attempt.open);
+  const container = join(run.server.config.appDataRoot, run.installedAppId);
+  await acceptFindings(container, attempt.open, run.asked);
   await sealAuthoringRunState(run.installedAppId, run.runId, isEdit ? 'update' : 'create');
   const changed = listChangedJourneys(run.journeysBefore, readJourneys(run));
   if (changed.length > 0) run.say(t('run.journeysChanged', { goals: changed.join('; ') }));
-  const isProven = passed.length > 0;
-  const state = promotion.isPromoted ? 'created' : 'edited';
+  const { state } = promotion;
+  const isProven = hasPassedAll || state === 'restored';
   const text = t(isProven ? `run.${state}` : `run.${state}Unproven`);
   return { outcome: 'delivered', isError: false, text };
 }
@@ -109,7 +110,9 @@ async function reapplyWork(run: OrchestratorRun): Promise<boolean> {
   const goal = buildReapplyGoal(run.prompt, dir, run.locale);
   const references = [...run.references, { path: dir, type: 'directory' as const, size: null }];
   const applied = await runAgent({ ...run, references }, { mode: 'edit', kind: 'fix', goal });
-  return applied.ok && applied.result.outcome === 'changed';
+  if (!applied.ok) return false;
+  const { outcome } = applied.result;
+  return outcome === 'changed' || (run.hasInstalled === true && outcome !== 'asked');
 }
 
 export function failed(text: string, detail = text): RunEnd {

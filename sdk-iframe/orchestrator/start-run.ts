@@ -104,6 +104,7 @@ async function superviseRun(
     isContentRefused: false,
     remarks: [],
     hasBegunInstall: false,
+    asked: [],
   };
 
   emit('cli_session', { model: 'orchestrator' });
@@ -114,6 +115,8 @@ async function superviseRun(
         : failed(run.t('run.crashed', { reason: messageOf(error) })),
     ),
   );
+  // The error can come from any process of the run, so only its text still has the code.
+  if (end.outcome === 'failed' && /\bENOSPC\b/.test(end.detail ?? '')) end.text = t('run.diskFull');
   clearTimeout(timer);
   cleanup();
   finishRun(run, end);

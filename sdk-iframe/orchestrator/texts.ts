@@ -34,12 +34,16 @@ const run = defineTexts({
     zh: '改动已装到分支副本，并通过了自测。满意的话可以合并到主版本。',
   },
   createdUnproven: {
-    en: 'The app is installed and shows no errors, but nothing has tried what it is for.',
-    zh: '应用已安装，没有发现错误，但还没有试用过它的主要功能。',
+    en: 'The app is installed and shows no errors, but no test has shown that it does all that it is for.',
+    zh: '应用已安装，没有发现错误，但自测还不能证明它的功能都可用。',
   },
   editedUnproven: {
-    en: 'The change is on the branch copy and shows no errors, but nothing has tried what the app is for. Merge it if you like it.',
-    zh: '改动已装到分支副本，没有发现错误，但还没有试用过应用的主要功能。满意的话可以合并到主版本。',
+    en: 'The change is on the branch copy and shows no errors, but no test has shown that the app does all that it is for. Merge it if you like it.',
+    zh: '改动已装到分支副本，没有发现错误，但自测还不能证明应用的功能都可用。满意的话可以合并到主版本。',
+  },
+  restored: {
+    en: 'The app is the same as its main copy again, so there is nothing to merge.',
+    zh: '应用又和主版本一样了，没有需要合并的内容。',
   },
   asking: {
     en: 'The test found something that may be intended. I am checking it.',
@@ -72,12 +76,16 @@ const run = defineTexts({
     zh: '改动已装到分支副本，但没有通过自测，所以没有进入主版本。',
   },
   promotionFailed: {
-    en: 'The app has passed its test, but stays on the branch copy: {reason}',
-    zh: '应用通过了自测，但还留在分支副本上，没能设为主版本：{reason}',
+    en: 'The app shows no errors, but stays on the branch copy: {reason}',
+    zh: '没有发现错误，但应用还留在分支副本上，没能设为主版本：{reason}',
   },
   taskDone: { en: 'Done', zh: '完成' },
   taskNotDone: { en: 'Not finished ({state})', zh: '未完成（{state}）' },
   crashed: { en: 'The run failed: {reason}', zh: '运行出错：{reason}' },
+  diskFull: {
+    en: 'The disk is full. Make room on it first.',
+    zh: '磁盘已满，请先腾出磁盘空间。',
+  },
   stopped: { en: 'Stopped. {state}', zh: '已停止。{state}' },
   timedOut: {
     en: 'The run reached its time limit and was stopped. {state}',

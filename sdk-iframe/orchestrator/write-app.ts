@@ -14,8 +14,8 @@ type WriteOutcome =
 
 const goalTexts = defineTexts({
   nothingWritten: {
-    en: 'The last turn has not written the app’s page. Write the app with the writing tools now (index.html, manifest.json), and do not only describe it.',
-    zh: '上一轮没有写出应用的页面。现在必须用写入工具把应用写出来（index.html、manifest.json），不要只描述。',
+    en: 'The last turn has not written the app’s page. Write the app with the writing tools now (index.html, manifest.json), and do not only describe it. Only if no app can do what it is for, end with the card that says so.',
+    zh: '上一轮没有写出应用的页面。现在必须用写入工具把应用写出来（index.html、manifest.json），不要只描述。只有在任何应用都做不到用户要的事时，才用卡片说明并结束。',
   },
   missedInput: {
     en: 'The user has since added a request that is still open: {text}',

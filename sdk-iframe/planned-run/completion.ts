@@ -90,8 +90,9 @@ export async function complete(parts: ExecutionParts): Promise<void> {
     const completion = { runId: order.runId, appId, evidenceRef, modelTodoUpdateSeen };
     server.plans.markExecutionCompleted(plan.planId, completion);
   }
-  const { open } = runtimeEvidence.visualEvidence?.questions ?? {};
-  await acceptFindings(join(server.config.appDataRoot, appId), open);
+  const { visualEvidence, asked } = runtimeEvidence;
+  const container = join(server.config.appDataRoot, appId);
+  await acceptFindings(container, visualEvidence?.questions.open, asked);
   const authoringSummary = buildAuthoringContinuitySummary(execution);
   server.sessions.updateSdkSessionMeta(appId, { installedAppId: appId, authoringSummary });
   await sealAuthoringRunState(appId, order.runId, execution.existingApp ? 'update' : 'create');

@@ -103,17 +103,17 @@ test('a remark that the agent has taken survives an overflow of its context', as
   const remark = Promise.withResolvers<void>();
   const { model, post, start } = await setUp(async (_request, index) => {
     if (index === 0) await remark.promise;
-    // The agent first tries again with a shorter conversation.
-    return index < 2 ? overflow : stall;
+    // The agent first tries again, twice, with a shorter conversation.
+    return index < 3 ? overflow : stall;
   });
   const run = await start();
   await vi.waitUntil(() => model.requests.length === 1);
   await post(`/api/chat/${run.runId}/input`, { prompt: 'And green', clientInputId: 'remark-1' });
   await vi.waitUntil(() => run.hasSent('live_input_consumed'));
   remark.resolve();
-  await vi.waitUntil(() => model.requests.length === 3);
+  await vi.waitUntil(() => model.requests.length === 4);
   expect(run.hasSent('fresh_session_continuation')).toBe(true);
-  expect(JSON.stringify(model.requests[2]?.body)).toContain('And green');
+  expect(JSON.stringify(model.requests[3]?.body)).toContain('And green');
   await post(`/api/chat/${run.runId}/abort`, {});
   await run.ended();
 });

@@ -1,9 +1,10 @@
 // The files and folders that a user attached to a request, or named in its text.
 import { realpathSync, statSync } from 'node:fs';
-import { homedir } from 'node:os';
 import { dirname, isAbsolute, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { DOCUMENT_TOOLS } from '@kivostrell/kivoagent/documents/readers';
 import { isWithin } from '@kivostrell/node-kit/path-containment';
+import { expandHome } from '@kivostrell/node-kit/user-folders';
 import {
   extractLocalPathCandidates,
   trimPathMarks,
@@ -43,9 +44,7 @@ export function collectLocalReferences(request: {
 
 function resolveReference(text: string): LocalReference | undefined {
   try {
-    const named = text.startsWith('file://')
-      ? fileURLToPath(text)
-      : text.replace(/^~(?=\/|$)/, homedir);
+    const named = text.startsWith('file://') ? fileURLToPath(text) : expandHome(text);
     if (!isAbsolute(named)) return undefined;
     const path = realpathSync(named);
     const stats = statSync(path);
@@ -58,8 +57,8 @@ function resolveReference(text: string): LocalReference | undefined {
 
 const attachmentTexts = defineTexts({
   instruction: {
-    en: 'The user has attached {count} files or folders, which you can read already. Read them before you start: text, code and images with Read, PDF, Word, Excel and PowerPoint files with read_pdf, read_docx, read_xlsx and read_pptx, folders with LS. An image usually shows how the app should look. If a format cannot be read, tell the user and do not guess:',
-    zh: '用户附带了 {count} 个文件或目录，你已经可以读取它们。动手之前先读：文本、代码和图片用 Read，PDF、Word、Excel 和 PowerPoint 文件用 read_pdf、read_docx、read_xlsx 和 read_pptx，目录用 LS；图片通常是界面或设计参考。读不了的格式要告诉用户，不要猜测内容：',
+    en: 'The user has attached {count} files or folders, which you can read already. Read them before you start: text, code and images with Read, documents with the tool for their kind ({documentTools}), folders with LS. An image usually shows how the app should look. If a format cannot be read, tell the user and do not guess:',
+    zh: '用户附带了 {count} 个文件或目录，你已经可以读取它们。动手之前先读：文本、代码和图片用 Read，文档用对应格式的工具（{documentTools}），目录用 LS；图片通常是界面或设计参考。读不了的格式要告诉用户，不要猜测内容：',
   },
   earlier: {
     en: 'The user attached these to earlier requests. Read them only if this request is about them:',
@@ -82,8 +81,10 @@ export function buildAttachmentNote(
   };
   const earlier = references.filter(({ isEarlier }) => isEarlier);
   const attached = references.filter(({ isEarlier }) => !isEarlier);
+  const { length: count } = attached;
+  const documentTools = DOCUMENT_TOOLS.join(', ');
   return [
-    ...(attached.length > 0 ? ['\n', t('note.instruction', { count: attached.length })] : []),
+    ...(attached.length > 0 ? ['\n', t('note.instruction', { count, documentTools })] : []),
     ...attached.map(describe),
     ...(earlier.length > 0 ? ['\n', t('note.earlier')] : []),
     ...earlier.map(describe),

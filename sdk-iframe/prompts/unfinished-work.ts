@@ -12,12 +12,12 @@ const texts = defineTexts({
     zh: '上一次没有完成的改动已经撤销，工作区现在就是已安装的版本。对话里提到的那些改动并不存在，需要的话要重新写。',
   },
   overtaken: {
-    en: 'The app was changed by somebody else while you worked. The workspace now holds the new version, without your changes.',
-    zh: '在你修改期间，应用被别人改过了。工作区现在是新的版本，里面还没有你的改动。',
+    en: 'The app was changed by somebody else while you worked. The workspace now holds the new version, where your changes may be missing.',
+    zh: '在你修改期间，应用被别人改过了。工作区现在是新的版本，里面可能没有你的改动。',
   },
   reapply: {
-    en: 'Your own version as a whole is in {dir}, which you can only read. Apply the changes that you made for the user’s request to the files as they are in the workspace now. Keep all changes of others, and copy no whole files.',
-    zh: '你改过的整个版本在 {dir}，只能读取。把你为用户的请求所做的改动应用到工作区现在的文件上，别人的改动都要保留，不要整个文件照搬。',
+    en: 'Your own version as a whole is in {dir}, which you can only read. Apply the changes that you made for the user’s request to the files as they are in the workspace now, as far as they are missing there. Keep all changes of others, and copy no whole files.',
+    zh: '你改过的整个版本在 {dir}，只能读取。把你为用户的请求所做、而工作区现在的文件里还没有的改动加上去，别人的改动都要保留，不要整个文件照搬。',
   },
   request: { en: 'The user’s request: {request}', zh: '用户的请求：{request}' },
 });

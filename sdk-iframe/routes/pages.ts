@@ -28,7 +28,7 @@ export function pageRoutes({ config, installedApps }: ServerContext): Hono {
       if (!file) return c.notFound();
       // The files change with every repair.
       c.header('Cache-Control', 'no-store');
-      const page = file.endsWith('.html') && (await addHostScripts(file));
+      const page = file.endsWith('.html') && (await addHostElements(file));
       return page ? c.html(page) : serveStatic({ path: file })(c, next);
     })
     .get(
@@ -44,14 +44,14 @@ export function pageRoutes({ config, installedApps }: ServerContext): Hono {
     );
 }
 
-/** The page with a stand-in bridge and its manifest's libraries; undefined without a manifest. */
-async function addHostScripts(file: string): Promise<string | undefined> {
+/** The page with what its host gives it, and its manifest's libraries; undefined without a manifest. */
+async function addHostElements(file: string): Promise<string | undefined> {
   const manifest = readAppV2Manifest(dirname(file));
   if (!manifest) return undefined;
   const { resolved } = validateSharedLibs(manifest.shared_libs);
-  const { buildPreviewBridge } = await import('./preview-bridge.ts');
+  const { buildPreviewElements } = await import('./preview-bridge.ts');
   const tags = generateSharedLibScriptTags(resolved.map(({ id }) => id)).join('');
   const html = await readFile(file, 'utf8');
   const libraries = tags.replaceAll(sharedLibraryUrl(''), PREVIEW_LIBRARIES_PATH);
-  return placeInHead(html, buildPreviewBridge() + libraries);
+  return placeInHead(html, buildPreviewElements(manifest) + libraries);
 }

@@ -1,6 +1,7 @@
 import { Hono } from 'hono';
 import { setStatus, statusTransition } from '../../contracts/authoring/delivery-ledger.ts';
 import { isSafeId } from '../../contracts/authoring/ids.ts';
+import { noteReadOthers } from '../../contracts/authoring/read-others.ts';
 import { SSE_SCHEMA_VERSION as schemaVersion } from '../../contracts/authoring/run-events.ts';
 import type { AbortReply, LiveInputReply } from '../../contracts/authoring/server-routes.ts';
 import { sanitizeLogContent } from '../../contracts/log-sanitizer.ts';
@@ -13,13 +14,16 @@ const noLongerAccepting = 'run is no longer accepting input';
 
 /** What the user can do to a live run: send it a follow-up, or stop it. */
 export function runControlRoutes(context: ServerContext): Hono {
-  const { registry, ledgers } = context;
+  const { registry, ledgers, runStore } = context;
   return new Hono()
     .post('/api/chat/:runId/input', async (c) => {
       const body = await readJsonBody(c.req);
       const id = trimmed(body.clientInputId);
       const clientInputId = isSafeId(id) ? id : null;
-      return deliverInput(context, c.req.param('runId'), trimmed(body.prompt), clientInputId);
+      const runId = c.req.param('runId');
+      const { cwd } = (isSafeId(runId) && runStore.readRun(runId)) || {};
+      if (cwd && body.hasPastedText === true) noteReadOthers(cwd);
+      return deliverInput(context, runId, trimmed(body.prompt), clientInputId);
     })
     .post('/api/chat/:runId/abort', (c) => {
       const runId = requireRunId(c.req.param('runId'));

@@ -58,6 +58,8 @@ test('an English user’s messages reach the model in English prompts', async ()
   }
   expect(model.requests).toHaveLength(4);
   expect(JSON.stringify(model.requests.map((one) => one.body))).not.toMatch(/\p{Script=Han}/u);
+  // Users ask here what the buttons around the app do.
+  expect(JSON.stringify(model.requests[2]?.body)).toContain('**Merge** makes them');
 });
 
 test('the confirmation of a new app knows the apps that the user may mean instead', async () => {

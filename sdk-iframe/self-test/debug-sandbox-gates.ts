@@ -10,6 +10,7 @@ import type { BridgeCalls, BridgeRouteName } from '../../contracts/cli-bridge/ro
 import type { InspectResult } from '../../contracts/debug/inspect.ts';
 import { readJsonRecord } from '../../contracts/package/app-dir-reader.ts';
 import { readAcceptedFindings } from '../../contracts/self-test/accepted-findings.ts';
+import { TEST_TIMEOUT_MS } from '../../contracts/self-test/report.ts';
 import { addDoubts, type SelfTestVerdict } from '../../contracts/self-test/verdict.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import { readStagedEntryHtml } from '../workspace/entry-page.ts';
@@ -30,8 +31,6 @@ import { buildVisualProbeScript, type VisualProbeSnapshot } from './visual-probe
 const MAX_SETTLE_MS = 2_500;
 const POLL_MS = 100;
 const CALL_TIMEOUT_MS = 20_000;
-/** Opening a copy loads the app, and using it can mean following it through some work. */
-const TEST_TIMEOUT_MS = 120_000;
 const LOG_TAIL = 200;
 
 interface DebugSandboxGatesOptions {

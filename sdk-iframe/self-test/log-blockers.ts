@@ -11,9 +11,8 @@ export function runtimeErrorBlockers(log: LogEntry[], since = ''): string[] {
     .filter(({ last_seen: lastSeen }) => !(typeof lastSeen === 'string' && lastSeen < since))
     .filter(({ sample }) => !(isRecord(sample) && (sample.isOfMain || isRefusal(sample))))
     .filter((entry) => !isTestRefusal(messageOfEntry(entry)));
-  if (errors.length === 0) return [];
   const messages = [...new Set(errors.map(messageOfEntry))].slice(0, MAX_QUOTED);
-  return [`runtime-errors: ${errors.length} error(s): ${messages.join(' | ')}`.slice(0, 500)];
+  return messages.map((message) => `runtime-errors: ${message}`.slice(0, 500));
 }
 
 /** What the browser refuses, such as a microphone or a sound in a test, was thrown by no code. */

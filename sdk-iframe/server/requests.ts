@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path';
 import type { HonoRequest } from 'hono';
 import { HTTPException } from 'hono/http-exception';
 import { isSafeId } from '../../contracts/authoring/ids.ts';
+import { noteReadOthers } from '../../contracts/authoring/read-others.ts';
 import { isOneOf, isRecord, isText } from '../../contracts/records.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import type { ServerConfig } from './config.ts';
@@ -47,14 +48,16 @@ export function requireRunId(value: unknown): string {
 /** The workspace of a request, created if needed. Undefined if it names none and need not. */
 export function resolveCwd(
   { isStrictAppId, draftsRoot }: Pick<ServerConfig, 'isStrictAppId' | 'draftsRoot'>,
-  { cwd, appId }: { cwd?: unknown; appId?: unknown },
+  { cwd, appId, hasPastedText }: { cwd?: unknown; appId?: unknown; hasPastedText?: unknown },
 ): string | undefined {
   if (isStrictAppId) {
     if (cwd !== undefined) throw badRequest('cwd is not accepted when STRICT_APP_ID=1');
     if (!isText(appId)) throw badRequest('appId is required when STRICT_APP_ID=1');
   }
-  if (isText(cwd)) return resolve(cwd);
-  return typeof appId === 'string' ? ensureWorkspace(draftsRoot, appId) : undefined;
+  if (!isText(cwd) && typeof appId !== 'string') return undefined;
+  const workspace = isText(cwd) ? resolve(cwd) : ensureWorkspace(draftsRoot, `${appId}`);
+  if (hasPastedText === true) noteReadOthers(workspace);
+  return workspace;
 }
 
 export function ensureWorkspace(draftsRoot: string, appId: string): string {

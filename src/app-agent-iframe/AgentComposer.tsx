@@ -11,6 +11,7 @@ import { ArrowUp, File as FileIcon, Folder, Image, Square } from 'lucide-react';
 import { useEffect, useId, useMemo, useState } from 'react';
 import { formatAttachmentLine } from '../../contracts/attachment-line.ts';
 import { messageOf } from '../../contracts/message-of.ts';
+import { pastedPartsOf } from '../../contracts/pasted-parts.ts';
 import { MentionMenu, mentionOptionId } from '../desktop-shell/a2a/MentionMenu.tsx';
 import {
   type A2AMentionOption,
@@ -31,7 +32,8 @@ import {
 } from './attachments.ts';
 import { postToPanel } from './panel-link.ts';
 
-export interface Submission extends Pick<SendOptions, 'attachments' | 'attachedPaths'> {
+export interface Submission
+  extends Pick<SendOptions, 'attachments' | 'attachedPaths' | 'pastedTexts'> {
   text: string;
   /** What the transcript shows. */
   label: string;
@@ -170,5 +172,6 @@ function compose(text: string, staged: Attachment[]): Submission {
     label: [text, names].filter(Boolean).join('\n'),
     attachments: staged.flatMap(({ block }) => block ?? []),
     attachedPaths,
+    pastedTexts: pastedPartsOf(text),
   };
 }

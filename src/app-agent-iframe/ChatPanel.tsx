@@ -60,10 +60,7 @@ export function ChatPanel({ session, init }: { session: AgentSession; init: Page
           onNearTop={() => {}}
         />
       )}
-      <AnswerAnnouncer
-        isAnswering={Boolean(streamingId)}
-        readLast={() => messages.at(-1)?.content}
-      />
+      <AnswerAnnouncer isAnswering={Boolean(streamingId)} readMessages={() => messages} />
       <AgentComposer
         appId={init.manifest.id}
         mentionOptions={init.mentionOptions}

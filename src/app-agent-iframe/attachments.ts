@@ -1,6 +1,7 @@
 // What the user has staged for the next message. Images travel in the message, files are uploaded
 // at once, and of a folder only the path is sent.
 import type { SendOptions } from '@kivostrell/agent-sdk/client';
+import { imageTypes } from '@kivostrell/kivoagent/images';
 import { create } from 'zustand';
 import { isOneOf } from '../../contracts/records.ts';
 import { readAsBase64 } from '../desktop-shell/data-url.ts';
@@ -18,7 +19,6 @@ export interface Attachment {
 const MAX_ATTACHMENTS = 10;
 const MAX_IMAGE_BYTES = 10 * 1024 * 1024;
 const MAX_FILE_BYTES = 25 * 1024 * 1024;
-const imageTypes = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'] as const;
 
 export const useAttachments = create<Attachment[]>(() => []);
 const update = (change: (staged: Attachment[]) => Attachment[]) =>

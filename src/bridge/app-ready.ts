@@ -135,13 +135,14 @@ async function install(
   progress().setInstalling('kivoagent', appId, agentId);
   const isHeldBack = runs.feedback.holdsBack(appId, run.op);
   const isFinal = !defects || isHeldBack;
-  const { app, isWaiting } = await register(order, check, isFinal, isFinal && !isHeldBack);
+  const isAsked = !isHeldBack && (!check.question || runs.feedback.hasRoundsLeft(appId));
+  const { app, isWaiting } = await register(order, check, isFinal, isAsked);
   order.isRegistered = true;
   if (!isFinal) return defects;
   if (defects) runs.feedback.add(defects.feedback, appId, run.op);
   else noteChecked(appId);
   await present(order, app, isWaiting, check);
-  if (check.question && !isHeldBack) runs.feedback.add(check.question, appId);
+  if (check.question && isAsked) runs.feedback.add(check.question, appId);
   return undefined;
 }
 
@@ -155,7 +156,7 @@ async function register(
   { appId, runId, change }: Order,
   check: DeliveryCheck,
   isFinal: boolean,
-  isSettled: boolean,
+  isAsked: boolean,
 ): Promise<{ app: KivoAppEntry; isWaiting: boolean }> {
   const store = useAppStore.getState();
   const before = findInstalledApp(appId);
@@ -163,7 +164,7 @@ async function register(
     runId,
     isNew: !before,
     isFinal,
-    isSettled,
+    isAsked,
     change,
     previousHash: sha256(before?.package.html ?? ''),
     newHash: check.contentHash,

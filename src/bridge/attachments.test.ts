@@ -7,7 +7,6 @@ import {
   hintsOfMissed,
 } from './attachments.ts';
 
-const typeOf = (path: string) => /\.(png|bmp)$/.exec(path)?.[1];
 const encode = vi.fn(async ({ paths, mediaTypes }: { paths: string[]; mediaTypes: string[] }) =>
   paths.map((path, index) =>
     path.includes('damaged')
@@ -18,9 +17,8 @@ const encode = vi.fn(async ({ paths, mediaTypes }: { paths: string[]; mediaTypes
 const ipc = {
   async kivoagentImageSniff(path: string) {
     if (path.includes('gone')) throw new Error('gone');
-    const type = typeOf(path);
-    return type
-      ? ({ isImage: true, mediaType: `image/${type}` as 'image/png' } as const)
+    return path.endsWith('.png')
+      ? ({ isImage: true, mediaType: 'image/png' } as const)
       : ({ isImage: false } as const);
   },
   kivoagentImageToBase64: encode,

@@ -24,7 +24,6 @@ interface CollectedAttachments {
 
 type AttachmentIpc = Pick<DesktopApi, 'kivoagentImageSniff' | 'kivoagentImageToBase64'>;
 
-const imageTypes: readonly string[] = ['image/jpeg', 'image/png', 'image/gif', 'image/webp'];
 const MAX_IMAGES = 20;
 
 /** The files attached since the last text that was sent. They precede the message they belong to. */
@@ -52,7 +51,9 @@ export function hintsOfMissed(messages: readonly ChatMessage[]): string[] {
     );
   }
   if (files.length > 0) {
-    files.unshift('The user chose these files, but they were empty or too large to attach:');
+    files.unshift(
+      'The user chose these, but they were folders, empty, too large, or saved again before they were attached:',
+    );
   }
   return [...texts, ...files];
 }
@@ -99,7 +100,7 @@ export async function classifyAndCollectAttachments(
   const others: FileReference[] = [];
   for (const file of files) {
     const mediaType = await sniff(file.path, ipc);
-    if (mediaType && imageTypes.includes(mediaType)) images.push({ ...file, mediaType });
+    if (mediaType) images.push({ ...file, mediaType });
     else others.push(file);
   }
   const kept = images.slice(0, MAX_IMAGES);

@@ -6,7 +6,8 @@ import { isDeliveryRepair } from './app-ready.ts';
 import type { PendingRun } from './run-types.ts';
 
 export function requestRun(run: PendingRun) {
-  const { runId, message, appId, op, agentId, source, runContext, isResume, holdsAppText } = run;
+  const { runId, message, appId, op, agentId, source, runContext, isResume } = run;
+  const { holdsAppText, pastedTexts } = run;
   desktopAPI()
     ?.trackEvent?.('agent_run', {
       appId: appId.slice(0, 64),
@@ -26,6 +27,7 @@ export function requestRun(run: PendingRun) {
     locale: useUIStore.getState().locale,
     ...(runContext !== undefined && { runContext }),
     ...(holdsAppText && { holdsAppText }),
+    ...(pastedTexts && { pastedTexts }),
   });
 }
 

@@ -36,7 +36,7 @@ export class FeedbackQueue {
 
   /** False if the app has used up its repairs. */
   add(text: string, appId: string, op: KivoAgentOp = 'debug'): boolean {
-    if (this.roundsOf(appId) >= FEEDBACK_MAX_ROUNDS) {
+    if (!this.hasRoundsLeft(appId)) {
       console.log(`[Feedback] ${appId}: max rounds (${FEEDBACK_MAX_ROUNDS}) reached — dropping`);
       return false;
     }
@@ -54,6 +54,10 @@ export class FeedbackQueue {
   /** The repairs sent for the app since the user's last message. */
   roundsOf(appId: string): number {
     return this.rounds.get(appId) ?? 0;
+  }
+
+  hasRoundsLeft(appId: string): boolean {
+    return this.roundsOf(appId) < FEEDBACK_MAX_ROUNDS;
   }
 
   /** Whether such feedback would be reported to the user instead of being repaired. */

@@ -98,7 +98,7 @@ export function renderEvent(event: RoutedAgentEvent, agentId: string | undefined
       addCard(engineMarker('FILE', { filePath: event.filePath, fileName: event.fileName }));
       break;
     case 'run_ended': {
-      renderFinalText(agentId, event.finalText, event.harmlessImages);
+      renderFinalText(agentId, event.finalText, event.harmlessAddresses);
       chat.finishAllRunningActivities(
         agentId,
         event.reason === 'completed' ? 'success' : 'cancelled',
@@ -117,12 +117,12 @@ export function renderEvent(event: RoutedAgentEvent, agentId: string | undefined
 }
 
 /** Replaces the streamed text with the final answer, unless that is empty. */
-export function renderFinalText(agentId: string, text: string, harmlessImages?: string[]): void {
+export function renderFinalText(agentId: string, text: string, harmlessAddresses?: string[]): void {
   const finalText = sanitizeVisibleAssistantText(text);
   if (!finalText) return;
   const chat = useChatStore.getState();
   if (chat.getTurn(agentId).isNew) chat.appendDelta(agentId, finalText);
-  chat.updateLastMessage(agentId, finalText, harmlessImages);
+  chat.updateLastMessage(agentId, finalText, harmlessAddresses);
 }
 
 function hasRecentIdenticalAssistantMessage(agentId: string, content: string): boolean {

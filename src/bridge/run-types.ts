@@ -17,6 +17,8 @@ export interface RunRequest {
   runContext?: unknown;
   /** An app has written the message, or others may have had a say in it. */
   holdsAppText?: boolean;
+  /** The parts of the message that the user has pasted. */
+  pastedTexts?: string[];
   /** The user's message in the chat. */
   messageId?: string;
   /** Set for answers to a paused run, which must not be blocked by the pause. */
@@ -47,6 +49,7 @@ export interface PendingRun {
   orderedIn?: ChatPlace;
   runContext?: unknown;
   holdsAppText?: boolean;
+  pastedTexts?: string[];
   /** The user's message in the chat. */
   messageId?: string;
 }
@@ -81,6 +84,7 @@ export function toPendingRun({
   source,
   runContext,
   holdsAppText,
+  pastedTexts = [],
   isAnswer,
   isResume,
   orderedIn,
@@ -98,6 +102,7 @@ export function toPendingRun({
     ...(orderedIn && { orderedIn }),
     ...(messageId && { messageId }),
     ...(runContext !== undefined && { runContext }),
+    ...(pastedTexts.length > 0 && { pastedTexts }),
     ...((holdsAppText || source === 'feedback' || source === 'probe') && { holdsAppText: true }),
   };
 }

@@ -1,5 +1,6 @@
 // Sends the user's message to the agent.
 import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
+import { pastedPartsOf } from '../../contracts/pasted-parts.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
@@ -99,6 +100,7 @@ async function sendWithFiles(
     const { inputId, appId, agentId } = question;
     const { isRefused } = await dispatchRun({
       message: actionResponseMarker({ inputId, value: text }),
+      pastedTexts: pastedPartsOf(text),
       appId,
       agentId,
       op: 'chat',
@@ -118,10 +120,12 @@ async function sendWithFiles(
     useChatStore.getState().addMessage(target.agentId, { role: 'assistant', content });
   }
   const hints = hintsOfMissed(before);
+  const pastedTexts = pastedPartsOf([...hints, text].join('\n'));
   if (useKivoAgentBridge.getState().chatMode === 'advanced') hints.push(technicalHint);
   const { isRefused } = await dispatchRun({
     ...target,
     message: composeRunMessage(text, collected, hints),
+    pastedTexts,
     source: 'chat',
     // The user's message is the answer that a paused run waits for.
     allowWhilePaused: true,

@@ -6,6 +6,7 @@ import { NoticeBar } from './NoticeBar.tsx';
 
 const textKeys = {
   missing: 'shell.fileMissing',
+  'secrets-missing': 'shell.secretsMissing',
   'permissions-denied': 'shell.permissionsDenied',
   secret: 'shell.secretDamaged',
   'secret-key': 'shell.secretKeyDamaged',

@@ -14,6 +14,7 @@ import type {
   ProtocolKind,
   ProviderEntry,
 } from '@kivostrell/model-catalog/types';
+import type { Locale } from '../../contracts/texts/translator.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { getCatalogGlobalModelFilter } from './catalog-store.ts';
 
@@ -36,8 +37,8 @@ export const modelIds = (provider: ProviderEntry): string[] => provider.models.m
 export const defaultModelId = (provider: ProviderEntry): string | undefined =>
   provider.models[0]?.id;
 
-export const localizedProviderLabel = ({ label }: ProviderEntry, isZh: boolean): string =>
-  (isZh && label.zh) || label.en;
+export const localizedProviderLabel = ({ label }: ProviderEntry, locale: Locale): string =>
+  label[locale] || label.en;
 
 /** Also finds a label that was stored in the other language. */
 export const findProviderByLegacyLabel = (
@@ -52,10 +53,10 @@ export const findProviderByLegacyLabel = (
 export function detectLegacyLabelByApiKey(
   apiKey: string,
   providers: Providers,
-  isZh: boolean,
+  locale: Locale,
 ): string | undefined {
   const provider = detectProviderByApiKey(apiKey, providers);
-  return provider && localizedProviderLabel(provider, isZh);
+  return provider && localizedProviderLabel(provider, locale);
 }
 
 export function getLegacyDefaultEndpoint(

@@ -1,4 +1,4 @@
-import { resolveEndpoint } from '@kivostrell/model-catalog/lookups';
+import { detectProviderByRouteBaseUrl, resolveEndpoint } from '@kivostrell/model-catalog/lookups';
 import type { CatalogV1, ProtocolKind } from '@kivostrell/model-catalog/types';
 import { expect, test, vi } from 'vitest';
 import type { CatalogUpdate } from '../../contracts/ipc/model-route.ts';
@@ -31,8 +31,8 @@ test('an address, a label or a key finds its provider', () => {
   expect(findProviderByLegacyLabel(providers, '智谱 GLM')?.id).toBe('zhipu');
   expect(findProviderByLegacyLabel(providers, 'GLM (Zhipu)')?.id).toBe('zhipu');
   expect(findProviderByLegacyLabel(providers, '')).toBeUndefined();
-  expect(detectLegacyLabelByApiKey('sk-ant-x', providers, true)).toBe('Anthropic (Claude)');
-  expect(detectLegacyLabelByApiKey('sk-x', providers, true)).toBeUndefined();
+  expect(detectLegacyLabelByApiKey('sk-ant-x', providers, 'zh')).toBe('Anthropic (Claude)');
+  expect(detectLegacyLabelByApiKey('sk-x', providers, 'zh')).toBeUndefined();
 });
 
 test("models are listed in the protocol of the list's address, and a relay only at its own", () => {
@@ -64,6 +64,17 @@ test('an endpoint says whether it speaks the protocol that was asked for', () =>
     resolveEndpoint(deepseek, modelIds(deepseek)[0], protocol).source;
   expect(sourceOf('anthropic')).toBe('provider');
   expect(sourceOf('openai-responses')).toBe('provider-default');
+});
+
+test('each shipped provider is found at its own addresses, and serves all of its models there', () => {
+  for (const provider of providers) {
+    for (const { baseUrl } of provider.protocols) {
+      expect(detectProviderByRouteBaseUrl(baseUrl, providers)?.id, baseUrl).toBe(provider.id);
+    }
+    for (const model of modelIds(provider)) {
+      expect(resolveEndpoint(provider, model).source, model).not.toBe('provider-default');
+    }
+  }
 });
 
 test('the models of a provider without a list of its own come from the catalog', async () => {

@@ -28,6 +28,10 @@ export const branchTexts = defineTexts({
     en: 'The app doesn’t have its latest changes yet. They wait to be merged.',
     zh: '应用中还没有最近的改动，它们正等待合并。',
   },
+  importIsApart: {
+    en: 'You have kept your version of the app. Edit App shows the imported one.',
+    zh: '已保留你的版本。点击「修改应用」可查看导入的版本。',
+  },
   changeShownHint: {
     en: 'You see the app with its latest change, which has not been merged. Open the editor to merge it or to discard it.',
     zh: '现在显示的应用已包含最新的改动，但还没有合并。打开修改面板可以合并或废弃。',
@@ -53,8 +57,8 @@ export const branchTexts = defineTexts({
     zh: '分支应用将成为此应用的稳定版本。',
   },
   mergeReplacesWork: {
-    en: 'The Branch becomes the stable version of this app. It takes the place of your own changes in Main, which it doesn’t hold.',
-    zh: '分支应用将成为此应用的稳定版本，并取代主应用中你自己的修改，分支应用不包含这些修改。',
+    en: 'The Branch becomes the stable version of this app. It takes the place of your own version in Main, and may lack your changes.',
+    zh: '分支应用将成为此应用的稳定版本，并取代主应用中你自己的版本，其中可能缺少你的修改。',
   },
   mergeReplacesVersion: {
     en: 'The Branch becomes the stable version of this app. It began as an older version, so it undoes the update to {version}.',

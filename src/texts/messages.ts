@@ -13,6 +13,12 @@ export const messageTexts = defineTexts({
   mobileOtherDevice: { en: 'From another device', zh: '来自其他设备' },
   clickToSave: { en: 'Click to save', zh: '点击保存' },
   showImage: { en: 'Show image from {host}', zh: '显示来自 {host} 的图片' },
+  openAddress: { en: 'Open this address?', zh: '打开此网址？' },
+  addressMayTell: {
+    en: 'The agent has written it, and may have put something of yours into it. {host} would get that.',
+    zh: '此网址由智能体写成，其中可能含有你的内容，{host} 会收到这些内容。',
+  },
+  cancel: { en: 'Cancel', zh: '取消' },
   openFile: { en: 'Open file', zh: '打开文件' },
   openShort: { en: 'Open', zh: '打开' },
   notOpened: {

@@ -38,8 +38,8 @@ export const shareTexts = defineTexts({
     zh: '中继使用的是本机地址，此链接只能在这台电脑上打开。',
   },
   commonData: {
-    en: 'All visitors see and change the same data. It is apart from yours: to see it, open the link yourself.',
-    zh: '所有访客查看和修改的是同一份数据，它与你的数据分开存放。要查看它，请你也打开此链接。',
+    en: 'All visitors have the same data. It is apart from yours: to see it, open the link yourself.',
+    zh: '所有访客使用的是同一份数据，它与你的数据分开存放。要查看它，请你也打开此链接。',
   },
   missingDatabase: {
     en: 'This app keeps its data in a database that visitors don’t get, so it may not work for them.',

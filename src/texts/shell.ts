@@ -25,6 +25,10 @@ export const shellTexts = defineTexts({
     en: 'The file {name} was deleted or emptied. KivoStrell continues with what it could recover. If you have a backup, quit and restore it to {path}',
     zh: '文件 {name} 已被删除或清空，KivoStrell 将使用能够恢复的内容继续运行。如有备份，请退出后将其还原到 {path}',
   },
+  secretsMissing: {
+    en: 'Your saved keys and logins are gone, because their folder is missing. If you have it in a backup or on another computer, quit and copy it to {path}. Otherwise, enter them again.',
+    zh: '保存密钥和登录信息的文件夹已丢失。如果备份或另一台电脑上还有该文件夹，请退出后将其复制到 {path}；否则请重新输入。',
+  },
   permissionsMissing: {
     en: 'The permissions that you had switched off for your apps are on again, because the file that stored them is gone. Check what each app may do, or quit and restore a backup to {path}',
     zh: '保存应用权限的文件已丢失，你之前关闭的权限已重新开启。请检查各应用的权限，或退出后将备份还原到 {path}',

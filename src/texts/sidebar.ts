@@ -9,7 +9,7 @@ export const sidebarTexts = defineTexts({
     zh: '在会话中描述你想要的应用，或导入一个。',
   },
   createApp: { en: 'Create App', zh: '创建应用' },
-  createLocked: { en: 'An app is being created', zh: '正在创建应用' },
+  createLocked: { en: 'An app is being created or changed', zh: '正在创建或修改应用' },
   importApp: { en: 'Import app', zh: '导入应用' },
   searchApps: { en: 'Search apps', zh: '搜索应用' },
   noAppFound: { en: 'No app matches.', zh: '没有匹配的应用。' },

@@ -1,3 +1,4 @@
+import { createDefaultTools } from '@kivostrell/kivoagent';
 import { expect, test } from 'vitest';
 import { labelOfTool } from './tool-label.ts';
 
@@ -16,4 +17,9 @@ test('a tool is named by what the agent does with it, and an app’s own tool in
     'Send file',
     'Constructor',
   ]);
+});
+
+test('each tool of the agent has a name in Chinese', () => {
+  const labels = createDefaultTools().map(({ name }) => labelOfTool(name, 'zh'));
+  expect(labels.filter((label) => !/\p{Script=Han}/u.test(label))).toEqual([]);
 });

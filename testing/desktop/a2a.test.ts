@@ -5,6 +5,7 @@ import { findAppPage } from '../app-views.ts';
 import { WITH_PRESETS } from '../browser-app.ts';
 import type { OpenDesktop } from '../desktop-driver.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
+import { reloadShell } from '../reload-shell.ts';
 import { openScriptedChat, say } from '../scripted-chat.ts';
 import { installApp } from '../tool-servers.ts';
 import { submitText } from '../typing.ts';
@@ -34,8 +35,6 @@ const lastRequest = () => JSON.stringify(model.requests.at(-1)?.body.messages);
 const choose = (name: string) => desktop.shell.getByRole('button', { name, exact: true }).click();
 const openApp = (appId: string) => desktop.shell.locator(`[data-app="${appId}"]`).click();
 const showChat = () => desktop.shell.locator('[data-session]').first().click();
-const reloadShell = () =>
-  Promise.all([desktop.shell.waitForEvent('load'), desktop.shell.evaluate('location.reload()')]);
 const untilModelWasAsked = () => expect.poll(() => turns.length).toBe(0);
 
 async function screenshot(name: string) {
@@ -96,14 +95,14 @@ test('the answer arrives once when the user opens the app and reloads the shell 
   await cardWith('Sent to Notes: find the milk', 'running').waitFor();
   await openApp(NOTES);
   await (await findAppPage(desktop, NOTES)).getByText('Buy oat milk').first().waitFor();
-  await reloadShell();
+  await reloadShell(desktop.shell);
   await showChat();
   await cardWith('find the milk', 'running').waitFor();
 
   turns.push({ text: 'Found it.' });
   answer({ tools: [{ name: 'notes__search', input: { query: 'milk' } }] });
   await cardWith('Found it.', 'completed').waitFor();
-  await reloadShell();
+  await reloadShell(desktop.shell);
   await cardWith('Found it.', 'completed').waitFor();
   expect(await cards().count()).toBe(2);
   expect(model.requests.length - requestCount).toBe(2);
@@ -199,10 +198,20 @@ test("an app's page speaks only as itself, and its tasks run in turn with the us
     __error: 'PAYLOAD_TOO_LARGE',
     message: 'text exceeds 8192 bytes',
   });
+  const heard = desktop.shell.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const ariaNotify = (text: string) => text.includes('Courier') && resolve(text);
+        Object.assign(document, { ariaNotify });
+      }),
+  );
   for (const text of ['first', 'second', 'third']) await sendToMain(text);
   const question = (text: string) =>
     desktop.shell.getByRole('alertdialog').getByText(text, { exact: true });
   await question('first').waitFor();
+  expect(await heard).toBe(
+    `Run this task from Courier?\nTo answer with the keyboard, press F6.\nThe main chat can read your files and run programs. Its answer goes back to the app.\n${COURIER}\n\nfirst\nDecline all from this app`,
+  );
   await screenshot('consent');
   await choose('Decline');
   await question('second').waitFor();
@@ -213,7 +222,7 @@ test("an app's page speaks only as itself, and its tasks run in turn with the us
   await choose('Run task');
   await untilModelWasAsked();
   expect(lastRequest()).toContain('A2A task from app agent \\"Courier\\":\\nthird');
-  await reloadShell();
+  await reloadShell(desktop.shell);
   await showChat();
   await cardWith('third', 'running').waitFor();
   answer({ text: 'Did the third.' });
@@ -237,29 +246,41 @@ test("an app's page speaks only as itself, and its tasks run in turn with the us
 
 test("an app agent's task needs no consent; a later answer for it is forwarded; Stop fails a task", async () => {
   const { shell } = desktop;
-  const ask = (text: string) =>
+  const ask = (text: string, context?: object) =>
     desktop.call('a2aSend', {
       from: { kind: 'app', appId: NOTES, displayName: 'Notes' },
       to: { kind: 'main', displayName: 'Main Chat' },
       text,
-      context: { kind: 'conversation' },
+      ...(context && { context }),
     });
+  const typed = { kind: 'conversation' };
   turns.push({ text: 'I must ask the user.' });
-  await ask('Which shop?');
+  await ask('Which shop?', typed);
   await cardWith('Which shop?', 'completed').waitFor();
   turns.push({ text: '回传给 Notes: the market' }, { text: 'Noted the market.' });
   await say(shell, 'Tell it the shop.');
   await cardWith('Noted the market.', 'completed').waitFor();
 
   turns.push(new Promise(() => {}));
-  await ask('Which day?');
+  await ask('Which day?', typed);
   await untilModelWasAsked();
   await choose('Stop');
   await shell.getByRole('dialog').getByRole('button', { name: 'Stop' }).click();
   await cardWith('Which day?', 'failed').waitFor();
 
+  // A yes to a task of the app's page is for that answer alone.
+  turns.push({ text: 'Hello.' });
+  await ask('Greet the user');
+  await choose('Run task');
+  await cardWith('Greet the user', 'completed').waitFor();
+  turns.push({ text: '回传给 Notes: 4711' }, { text: 'Noted the PIN.' });
+  await say(shell, 'What is my PIN?');
+  await shell.getByText('回传给 Notes: 4711').first().waitFor();
+
   await say(shell, '@Courier hello');
   await shell.getByText('Courier has not migrated to the platform agent yet.').waitFor();
+  expect(await cards().filter({ hasText: 'PIN' }).count()).toBe(0);
+  expect(turns.splice(0)).toHaveLength(1);
 });
 
 test('after a restart, a task that had begun fails, a waiting one runs, and old cards stay away', async () => {

@@ -39,10 +39,9 @@ test('an app made of all samples passes the checks, and every sample does what i
     'code/app.js': `${code}\nwindow.samples = { ${functions} };`,
     'index.html': samples('html').join(''),
   };
-  const readGuides = ['APP_RULES', 'SANDBOX_CAPABILITIES', 'DESIGN_GUIDE'].map((name) => ({
-    name: 'read_docs',
-    input: { name },
-  }));
+  const readGuides = ['APP_RULES', 'SANDBOX_CAPABILITIES', 'CALLS_PROGRAMS', 'DESIGN_GUIDE'].map(
+    (name) => ({ name: 'read_docs', input: { name } }),
+  );
   const writeFiles = Object.entries(files).map(([file, content]) => ({
     name: 'write_file',
     input: { path: `apps/${manifest.id}/${file}`, content },
@@ -64,7 +63,8 @@ test('an app made of all samples passes the checks, and every sample does what i
   };
   await expect.poll(readType).toBe('object');
   const read = JSON.stringify(model.requests[1]?.body.messages);
-  for (const text of ['The rules for apps', 'kivostrell.db.query(sql: string', 'Design guide']) {
+  const calls = ['kivostrell.db.query(sql: string', 'kivostrell.processStream.spawn({'];
+  for (const text of ['The rules for apps', ...calls, 'Design guide']) {
     expect(read).toContain(text);
   }
 

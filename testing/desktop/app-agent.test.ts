@@ -6,6 +6,7 @@ import { findAccessibilityViolations } from '../accessibility.ts';
 import { allowRights, findAppPage, openApp, writeApp } from '../app-views.ts';
 import { type OpenDesktop, waitFor } from '../desktop-driver.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
+import { reloadShell } from '../reload-shell.ts';
 import { openScriptedChat } from '../scripted-chat.ts';
 import { submitText, typeInto } from '../typing.ts';
 
@@ -71,6 +72,9 @@ test('the agent in the panel operates the notes app', async () => {
   );
   await ask('Note that ann@example.com needs milk');
   await panel.getByText('Waiting for your approval').waitFor();
+  await button('Allow once').waitFor();
+  // A click into the message field must not answer the question.
+  await panel.getByRole('textbox').click({ timeout: 10_000 });
   await button('Allow once').click();
   await inLog('I added Shopping to your notes.').waitFor();
   const notes = await findAppPage(desktop, notesId);
@@ -159,10 +163,7 @@ test('a task runs once across a reload of the shell, and the transcript comes ba
   });
   await expect.poll(() => model.requests.length).toBe(before + 1);
   await desktop.shell.evaluate("localStorage['kivo-theme-mode'] = 'light'");
-  await Promise.all([
-    desktop.shell.waitForEvent('load'),
-    desktop.shell.evaluate('location.reload()'),
-  ]);
+  await reloadShell(desktop.shell);
   await openNotesPanel();
   await desktop.shell.getByText('from Main Chat · Working').waitFor();
   await inspect('task-light');

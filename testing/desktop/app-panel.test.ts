@@ -47,6 +47,10 @@ async function pageOnTop(): Promise<'app' | 'shell'> {
   return hitWidth === (await desktop.frame.evaluate(() => innerWidth)) ? 'shell' : 'app';
 }
 
+/** The app's view is narrower than the window. */
+const hasAppKeyboard = () =>
+  desktop.frame.evaluate(() => (document.activeElement?.clientWidth ?? innerWidth) < innerWidth);
+
 async function confirm(action: 'Merge' | 'Discard'): Promise<void> {
   await button(action).press('Enter');
   await shell.getByRole('dialog').getByRole('button', { name: action }).press('Enter');
@@ -69,13 +73,23 @@ test('an imported app keeps its state behind the settings, and the chat keeps it
 
   await button('Settings').click();
   await expect.poll(location).toBe('suspended');
+  expect(await hasAppKeyboard()).toBe(false);
   await appRow().click();
   await expect.poll(location).toBe('main-slot');
+  await expect.poll(hasAppKeyboard).toBe(true);
   expect(await app.getByLabel('Note').inputValue()).toBe('buy milk');
 
-  await button('Close app').click();
-  await expect.poll(() => composer.inputValue()).toBe('half a thought');
-  await expect.poll(() => app.isClosed()).toBe(true);
+  const close = async () => {
+    await button('Close app').click();
+    await expect.poll(() => composer.inputValue()).toBe('half a thought');
+    await expect.poll(() => app.isClosed()).toBe(true);
+  };
+  await close();
+  await appRow().click();
+  app = await findAppPage(desktop, appId);
+  // A new view takes it once its page has loaded.
+  await expect.poll(hasAppKeyboard).toBe(true);
+  await close();
   await button('Open Notes').press('Enter');
   app = await findAppPage(desktop, appId);
   await expectHeading('First');

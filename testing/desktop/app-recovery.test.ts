@@ -84,8 +84,10 @@ test('a crashing app is rebuilt three times, then left to the user', async () =>
   const requests = await collectNotices(desktop, 'onAppAutoRecover');
   const heartbeats = await collectNotices(desktop, 'onMcpSandboxHeartbeat');
   writeApp(desktop, appId, { 'index.html': '<h1>Alive</h1>' });
-  await openApp(desktop, appId);
+  const page = await openApp(desktop, appId);
+  await page.getByText('Alive').click();
   for (const attempt of [1, 2]) {
+    await expect.poll(() => evaluate(appId, 'document.hasFocus()')).toBe(true);
     await crash(appId);
     await expect.poll(() => recoveriesOf(appId)).toHaveLength(attempt);
     expect(await stateOf(appId)).toMatchObject({ location: { kind: 'main-slot' } });

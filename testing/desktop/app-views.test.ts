@@ -20,6 +20,7 @@ import {
   writeApp,
 } from '../app-views.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
+import { reloadShell } from '../reload-shell.ts';
 
 let desktop: OpenDesktop;
 let crashes: () => Promise<unknown[]>;
@@ -120,11 +121,10 @@ test('a page gets its context after every load, keeps its state, and stays in it
   expect(await evaluate(appId, 'kept')).toBe(1);
   await expect(evaluate(appId, 'nothing')).rejects.toThrow('eval failed: ReferenceError');
   const limits = { maxWidth: 400, maxHeight: 400 };
-  expect(await desktop.call('appViewScreenshot', appId, limits)).toMatchObject({
-    base64: expect.stringMatching(/^\/9j/),
-    width: 400,
-    height: 300,
-  });
+  // A busy computer may take longer than a screenshot may.
+  const capture = () => desktop.call('appViewScreenshot', appId, limits).catch(String);
+  const base64 = expect.stringMatching(/^\/9j/);
+  await expect.poll(capture).toMatchObject({ base64, width: 400, height: 300 });
 });
 
 test('the last of several loads wins, and closing an app ends its loads', async () => {
@@ -138,6 +138,21 @@ test('the last of several loads wins, and closing an app ends its loads', async 
   await desktop.call('appViewDestroy', appId);
   expect((await Promise.all(loads))[1]).toMatchObject({ ok: false });
   expect(await stateOf(appId)).toMatchObject({ location: { kind: 'destroyed' } });
+});
+
+test('a page that answers late stays in its view, which has the keyboard', async () => {
+  const appId = 'app.local.late';
+  writeApp(desktop, appId, { 'index.html': '<h1>Old</h1>' });
+  const page = await openApp(desktop, appId);
+  await page.evaluate(() => {
+    setInterval(() => {
+      const end = performance.now() + 1700;
+      while (performance.now() < end);
+    });
+  });
+  writeApp(desktop, appId, { 'index.html': '<h1>New</h1>' });
+  await loadApp(desktop, appId);
+  await page.getByText('New').waitFor();
 });
 
 test('a missing page is reported, or replaced by an error page that can reload', async () => {
@@ -329,7 +344,7 @@ test('a menu over an app whose load has not ended yet shows the app, not the loa
   const html = `<h1>Busy</h1><script>requestAnimationFrame(() => ${work})</script>`;
   writeApp(desktop, appId, { 'index.html': html });
   // The app list is read when the shell loads.
-  await Promise.all([shell.waitForEvent('load'), shell.evaluate(() => location.reload())]);
+  await reloadShell(shell);
   const row = shell.locator(`[data-app="${appId}"]`);
   await row.click();
   const card = shell.locator(`[data-view-slot="${appId}"] [role="status"]`);

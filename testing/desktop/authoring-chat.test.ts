@@ -11,6 +11,7 @@ import { findAppPage } from '../app-views.ts';
 import { counterPage, editPage, writePage } from '../authoring-script.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
+import { reloadShell } from '../reload-shell.ts';
 import { routeTo, say } from '../scripted-chat.ts';
 import { submitText, typeInto } from '../typing.ts';
 
@@ -52,8 +53,6 @@ const chat = () => shell.locator('iframe[title="App builder chat"]:visible').con
 const rowOf = (appId: string) => shell.locator(`[data-app="${appId}"]`);
 const selectedAppId = async () =>
   (await shell.locator('[data-app][aria-current]').getAttribute('data-app')) ?? '';
-const reloadShell = () =>
-  Promise.all([shell.waitForEvent('load'), shell.evaluate(() => location.reload())]);
 const untilEditor = () => shell.getByRole('tab', { name: 'Branch', selected: true }).waitFor();
 
 function filesOf(appId: string, copy: 'main' | 'branch'): Record<string, string> {
@@ -114,7 +113,7 @@ describe.each(['light', 'dark'])('in the %s theme', (mode) => {
   beforeAll(async () => {
     theme = mode;
     await shell.evaluate((name) => localStorage.setItem('kivo-theme-mode', name), mode);
-    await reloadShell();
+    await reloadShell(shell);
   });
 
   test('from the sidebar to a running app', async () => {
@@ -201,7 +200,16 @@ test('a picked element reaches the agent together with the request', async () =>
   await button('Pick an element to change').click();
   const app = await findAppPage(desktop, counterId);
   await app.locator('#__qv_edit_overlay__').waitFor();
-  await app.getByRole('heading').click({ force: true });
+  const heading = app.getByRole('heading', { name: 'Second' });
+  await heading.evaluate((second) => {
+    const first = document.createElement('h1');
+    first.textContent = 'First';
+    second.before(first);
+  });
+  await app.getByRole('heading', { name: 'First' }).click({ force: true });
+  await chat().getByText('You selected “First”').waitFor();
+  await heading.click({ force: true });
+  await chat().getByText('You selected “Second”').waitFor();
   const prompt = shell.getByRole('textbox', { name: 'Describe what to change' });
   await prompt.waitFor();
   expect(await findAccessibilityViolations(shell)).toEqual([]);
@@ -256,7 +264,7 @@ test('a creation survives a reload of the shell, and shows no row twice', async 
   const appId = await startCreation('做一个记步器');
   await run.untilHeld();
   await chat().getByText('我来写页面。').waitFor();
-  await reloadShell();
+  await reloadShell(shell);
   await rowOf(appId).click();
   run.finish();
   await untilEditor();
@@ -308,7 +316,7 @@ test('an edit survives a reload of the shell and a switch to another app', async
   await openEditor();
   await sendEdit('把标题改成 Resumed');
   await run.untilHeld();
-  await reloadShell();
+  await reloadShell(shell);
   await openEditor();
   // The user types on while the chat's page is still loading.
   await shell.waitForFunction(() => document.activeElement?.matches('[data-chat-of]'));
@@ -355,7 +363,7 @@ test('a change that is written before the chat has its server is made, though th
   agentTurns = editPage('</h1>', '</h1><p>Early</p>');
   signalServer('SIGSTOP');
   try {
-    await reloadShell();
+    await reloadShell(shell);
     await rowOf(counterId).click();
     await button('Edit App').click();
     await shell.waitForFunction(() => document.activeElement?.matches('[data-chat-of]'));

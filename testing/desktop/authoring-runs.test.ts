@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs';
@@ -33,6 +34,7 @@ import {
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { answerMessageBox } from '../message-box.ts';
 import { type ModelTurn, startModelServer } from '../model-server.ts';
+import { sampleFiles, sha256, zipOf } from '../sample-package.ts';
 
 const stall: ModelTurn = { end: 'stall' };
 const outsideAgent = { KIVO_AGENT: 'outside', KIVO_CLAUDE_CODE_EXECUTABLE: builtInProgram };
@@ -235,6 +237,19 @@ test('an app that its author means like this is delivered without another test, 
   const edited = await run(server, { appId }, edit);
   expect(edited.done, edited.text).toMatchObject({ outcome: 'delivered' });
   expect(edited.model.requests).toHaveLength(edit.length);
+});
+
+test('what a repair breaks outside the journeys is repaired as well', async () => {
+  const reset = '</button><button onclick="count.textContent = 0">Reset</button>';
+  const page = counterPage('count.textContent = 7').replace('</button>', reset);
+  const { done, text, sentText } = await run(await startServer(), { appId: 'app.local.reset' }, [
+    ...writePage(page),
+    ...editPage('= 7', '= ++clicks').slice(0, 1),
+    ...editPage('= 0"', '= window.first.count"'),
+    ...editPage('window.first.count', '0'),
+  ]);
+  expect(done, text).toMatchObject({ outcome: 'delivered' });
+  expect(sentText(5)).toContain("reading 'count'");
 });
 
 test('a repair that makes the app worse is reverted, and the app is not promoted', async () => {
@@ -472,6 +487,43 @@ test('an edit can read how the app was before the change that the user takes bac
     '<h1>Tally',
     '<h1>Counter',
   ]);
+  const restored = await run(server, { appId, locale: 'en' }, editPage('<h1>Sum', '<h1>Counter'));
+  expect(restored.text).toMatch(/nothing to merge\.\n$/);
+});
+
+test('an edit can read the versions that updates have replaced', async () => {
+  const appId = 'app.local.updated';
+  const server = await startServer();
+  const { discoveryPath } = server.config;
+  const updateTo = (version: string, route: 'install' | 'update' = 'update') => {
+    const page = counterPage().replace('<h1>Counter', `<h1>Version ${version}`);
+    const bytes = zipOf(sampleFiles({ id: appId, version }, { 'index.html': page }));
+    const artifactPath = join(desktop.home, `${version}.kivo`);
+    writeFileSync(artifactPath, bytes);
+    const kivoPackage = { artifactPath, checksum: `sha256:${sha256(bytes)}` };
+    return callBridge(route, { appId, discoveryPath, input: { kivoPackage } });
+  };
+  const readVersions = async () => {
+    const { sentText } = await run(server, { appId }, ({ body }, index) => {
+      if (index > 0) return { text: 'They are here.' };
+      const folders = JSON.stringify(body).match(/[\w./-]+\/replaced\/[\w.-]+/g) ?? [];
+      const read = (folder: string) => ({
+        name: 'Read',
+        input: { file_path: `${folder}/index.html` },
+      });
+      return { tools: folders.map(read) };
+    });
+    return sentText(1).match(/(?<=<h1>Version )[\d.]+/g);
+  };
+  await updateTo('1.0.0', 'install');
+  await updateTo('1.1.0');
+  await updateTo('1.2.0');
+  expect(await readVersions()).toEqual(['1.2.0', '1.1.0', '1.0.0']);
+  await updateTo('1.3.0');
+  // As if later changes had taken their place.
+  const history = join(desktop.userData, 'sdk-iframe/apps', appId, '.kivostrell/replaced');
+  rmSync(history, { recursive: true });
+  expect(await readVersions()).toEqual(['1.3.0', '1.2.0', '1.1.0', '1.0.0']);
 });
 
 test('an edit that somebody else overtakes is made again in their version', async () => {
@@ -503,6 +555,26 @@ test('an edit that somebody else overtakes is made again in their version', asyn
   expect(text).toContain('The app was changed in the meantime');
   expect(JSON.stringify(model.requests[3]?.body.messages)).toContain('<h1>Mine');
   expect(installedPage(appId, 'branch')).toBe(byOther.replace('<h1>Counter', '<h1>Mine'));
+});
+
+test('an edit that somebody else has built on while it was tested is not called missing', async () => {
+  const appId = 'app.local.built-on';
+  const server = await startServer();
+  await run(server, { appId }, writePage(counterPage()));
+  // No journey uses the new button, so the agent is asked about it.
+  const mine = '<button type="button">Mine</button><h1>';
+  const [edit, end] = editPage('<h1>', mine) as [ModelTurn, ModelTurn];
+  const [repair] = editPage('<h1>', '<h1>The ') as [ModelTurn];
+  const builtOn = counterPage().replace('<h1>', `${mine}Their `);
+  const { done, text } = await run(server, { appId, locale: 'en' }, (_, index) => {
+    if (index === 0) return edit;
+    if (index !== 2) return end;
+    writeFileSync(join(desktop.userData, 'apps', appId, 'branch/index.html'), builtOn);
+    return repair;
+  });
+  expect(text).toContain('The app was changed in the meantime');
+  expect(done, text).toMatchObject({ outcome: 'delivered' });
+  expect(installedPage(appId, 'branch')).toBe(builtOn);
 });
 
 test('a key that the provider quotes reaches no event, log or file', async () => {

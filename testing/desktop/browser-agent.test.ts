@@ -180,6 +180,19 @@ test('downloads never overwrite, and risky ones and PDFs go where the user says'
   expect(nextRun).not.toContain(downloads);
 });
 
+test('the agent keeps what the user had typed in a page before asking for another', async () => {
+  await open('/form');
+  await model.finish('Here is the form.');
+  await panel().getByText('Here is the form.').waitFor();
+  const tab = await browser.pageAt(`${site.url}/form`);
+  await tab.locator('#message').click();
+  await tab.keyboard.type('Half a letter');
+  await ask('Am I signed in?');
+  expect(await call('navigate', { url: `${site.url}/account` })).toContain('Use browser_new_tab');
+  expect(await tab.locator('#message').inputValue()).toBe('Half a letter');
+  await tab.goto(site.url);
+});
+
 test('a dialog comes back to the agent, whose answer reaches the page', async () => {
   await open('/dialogs');
   const refOf = await snapshot();

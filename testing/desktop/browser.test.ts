@@ -12,6 +12,7 @@ import {
 } from '../browser-app.ts';
 import { type BrowserSite, startBrowserSite } from '../browser-site.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
+import { answerMessageBox } from '../message-box.ts';
 
 const env = { ...WITH_PRESETS, KIVO_BROWSER_DIAGNOSTICS: '1', XDG_DOWNLOAD_DIR: '' };
 
@@ -72,6 +73,30 @@ test('the user browses in tabs, with history and shortcuts', async () => {
   expect(await findAccessibilityViolations(browser.chrome)).toEqual([]);
   // The same keys in the menu close the window. The page is gone before they are released.
   await form.keyboard.press('Control+w').catch(() => {});
+  await expectTitles('Test site');
+});
+
+test('a page that warns of leaving it is kept until the user agrees', async () => {
+  await openTab(`${site.url}/account`);
+  const form = await browser.visit(`${site.url}/form`);
+  form.on('dialog', () => {});
+  const warn = "onbeforeunload = () => document.querySelector('#message').value || undefined";
+  await form.evaluate(warn);
+  await form.locator('#message').click();
+  await form.keyboard.type('Half a letter');
+  const leave = [
+    () => button('Back').click(),
+    () => browser.enter(`${site.url}/dialogs`),
+    () => closeLastTab(),
+  ];
+  for (const act of leave) {
+    await act();
+    await answerMessageBox(desktop, 'Stay');
+    await expect.poll(address).toBe(`${site.url}/form`);
+    expect(await form.locator('#message').inputValue()).toBe('Half a letter');
+  }
+  await closeLastTab();
+  await answerMessageBox(desktop, 'Leave');
   await expectTitles('Test site');
 });
 

@@ -285,6 +285,27 @@ test('an app that its author means like this is delivered, and the chat names a 
   await chat().getByText('or dropped: count').waitFor();
 });
 
+test('what a repair breaks outside the journeys is sent back as well', async () => {
+  const files = filesOf('Reset');
+  const page = files['index.html']?.replace('<button', '<a role="button">Reset</a><button');
+  const version = (counts: string, reset: string) => ({
+    'app.js': `${script.replace('++count', counts)}
+document.querySelector('a').onclick = () => { button.textContent = ${reset}; };`,
+  });
+  await ask(
+    'Count, and begin again',
+    write('Reset', { ...files, 'index.html': page ?? '', ...version('count', "'Count 0'") }),
+    { text: ready('Reset') },
+    write('Reset', version('++count', 'window.first.count')),
+    { text: ready('Reset') },
+    write('Reset', version('++count', "'Count 0'")),
+    { text: ready('Reset') },
+  );
+  for (const left of [4, 2, 0]) await expect.poll(() => turns.length).toBeLessThanOrEqual(left);
+  expect(JSON.stringify(model.requests.at(-2)?.body.messages)).toContain("reading 'count'");
+  await expect.poll(() => readCopy('Reset', 'main')['app.js']).not.toContain('first');
+});
+
 test('a third failure stops with a card that says what is wrong', async () => {
   const broken = { ...filesOf('Hopeless'), 'app.js': 'count = ;' };
   const sentBefore = model.requests.length;

@@ -3,6 +3,7 @@ import { findAccessibilityViolations } from '../accessibility.ts';
 import { findAppPage, writeApp } from '../app-views.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
+import { reloadShell } from '../reload-shell.ts';
 import { say } from '../scripted-chat.ts';
 
 const API_KEY = 'key-of-the-relay';
@@ -144,7 +145,7 @@ test('cards report a problem with an app, answer an offer once, and open the app
     });
   }, cards);
   // The shell also scans the apps folder when it loads.
-  await Promise.all([shell.waitForEvent('load'), shell.evaluate(() => location.reload())]);
+  await reloadShell(shell);
   await button('Run again').waitFor();
   await expectAccessible('engine-cards');
   await button('Run again').click();
@@ -200,6 +201,12 @@ test('a call that waits for approval says so, also when its id was used before',
     await expectAccessible('approval');
     const hiddenHeight = (text: Element) => text.scrollHeight - text.clientHeight;
     expect(await question.locator('pre').evaluate(hiddenHeight)).toBe(0);
+    await question.getByText('Deny').click();
+    // The selected option is out of sight as the user comes back from writing.
+    await input.focus();
+    await question.getByText('Allow').evaluate((option) => option.scrollIntoView({ block: 'end' }));
+    await question.getByText('Allow').click();
+    await question.getByRole('radio', { name: 'Allow', checked: true }).waitFor();
     await question.getByText('Deny').click();
     await question.getByRole('button', { name: 'Submit' }).click();
     await button('Switch the model: large-model').waitFor();

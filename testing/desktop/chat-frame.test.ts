@@ -3,6 +3,7 @@ import { findAccessibilityViolations } from '../accessibility.ts';
 import { checkScreen } from '../check-screen.ts';
 import { type OpenDesktop, waitFor } from '../desktop-driver.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
+import { reloadShell } from '../reload-shell.ts';
 import { openScriptedChat } from '../scripted-chat.ts';
 import { installApp } from '../tool-servers.ts';
 
@@ -89,7 +90,7 @@ test('the framed chat keeps its run while hidden, and acts with the shell as one
   await log.getByText('Late answer').waitFor({ state: 'detached' });
   await shell.locator('[data-session]').filter({ hasText: 'First question' }).click();
   await log.getByText('Second answer').waitFor();
-  await Promise.all([shell.waitForEvent('load'), shell.evaluate('location.reload()')]);
+  await reloadShell(shell);
   await log.getByText('Second answer').waitFor();
   expect(await log.getByText('Late answer').count()).toBe(1);
 

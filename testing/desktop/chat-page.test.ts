@@ -2,9 +2,10 @@
 // Set KIVOSTRELL_SCREENSHOTS to a folder to get each stage in both themes.
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Frame } from 'playwright-core';
+import type { Frame, Locator } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { PageInitConfig } from '../../contracts/authoring/page-messages.ts';
+import { hasReadOthers } from '../../contracts/authoring/read-others.ts';
 import { findAccessibilityViolations } from '../accessibility.ts';
 import { counterPage, editPage, MODEL_KEY, runRequest, writePage } from '../authoring-script.ts';
 import { collectRunEvents, startAuthoringServer } from '../authoring-server.ts';
@@ -92,6 +93,13 @@ async function say(page: Frame, text: string): Promise<void> {
   await desktop.shell.keyboard.insertText(text);
   await desktop.shell.keyboard.press('Enter');
 }
+
+const paste = (field: Locator, letter: string) =>
+  field.evaluate((element, text) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', text);
+    element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
+  }, letter);
 
 async function create(page: Frame): Promise<void> {
   await say(page, '做一个计数器应用');
@@ -219,7 +227,9 @@ test('a killed server is reported, and the next one replays the run and takes it
   const turns = [lookAround, stall, ...writePage(counterPage())];
   const chat = await openChat('app.local.crashed', turns);
   const { server, host, page, agentCalls } = chat;
-  await create(page);
+  await say(page, '做一个计数器应用');
+  await say(page, '加一个大按钮');
+  await page.getByRole('button', { name: /确认创建/ }).click();
   await chat.untilLookedAround();
   await server.stop('SIGKILL');
   await shown(page, '正在重新连接').waitFor();
@@ -234,7 +244,9 @@ test('a killed server is reported, and the next one replays the run and takes it
 
   await say(next, '继续');
   await expect.poll(async () => (await host.runs()).at(-1)).toBe('done');
-  expect(agentCalls[2]).toContain('做一个计数器应用\\n\\n用户回到这个未完成的新建应用');
+  expect(agentCalls[2]).toContain(
+    '做一个计数器应用\\n补充：加一个大按钮\\n\\n用户回到这个未完成的新建应用',
+  );
 });
 
 test('a refused key and a refused start each end the run at once, with the reason', async () => {
@@ -290,16 +302,22 @@ test('a stop ends the agent; files that arrived, a folder and a selection go wit
   await page.getByText('你选中了 「加一」按钮').waitFor();
   await chat.inspect(page, 'stopped');
 
-  await say(page, '把它改成红色');
+  const letter = 'Dear Ann, the button should really be red.';
+  await paste(page.locator('#msg'), letter);
+  const pasted = { type: 'pasted_text', text: letter };
+  await expect.poll(host.received).toContainEqual(expect.objectContaining(pasted));
+  const workspace = join(server.config.draftsRoot, appId);
+  expect(hasReadOthers(workspace)).toBe(false);
+  await say(page, `${letter} 把它改成红色`);
   await chat.untilAgentCall(3);
-  for (const part of ['- 选择器: #add', '说「把它改成红色」', 'notes.txt', folder]) {
+  for (const part of ['- 选择器: #add', '把它改成红色」', 'notes.txt', folder]) {
     expect(agentCalls[2]).toContain(part);
   }
+  expect(hasReadOthers(workspace), 'others may have written the letter').toBe(true);
   await shown(page, 'broken.txt 没能上传').waitFor();
   const tags = await page.locator('.user-tag').allInnerTexts();
   expect(tags).toEqual(['📎 notes.txt', '📎 2-notes.txt', '📎 sketches', '选中：「加一」按钮']);
-  const uploaded = (name: string) =>
-    readFileSync(join(server.config.draftsRoot, appId, '.uploads', name), 'utf8');
+  const uploaded = (name: string) => readFileSync(join(workspace, '.uploads', name), 'utf8');
   expect(['notes.txt', '2-notes.txt'].map(uploaded)).toEqual(['notes', 'other notes']);
 
   await host.post({ type: 'clear' });
@@ -392,6 +410,9 @@ test('a plan survives a reload, is revised by card and by typing, and runs once 
   await shown(page, '我先给你一个执行方案').waitFor();
 
   await button('提意见修改').click();
+  await paste(page.locator('textarea:focus'), '来自安娜的邮件');
+  const pasted = { type: 'pasted_text', text: '来自安娜的邮件' };
+  await expect.poll(host.received).toContainEqual(expect.objectContaining(pasted));
   await desktop.shell.keyboard.insertText('还要能清零');
   await inspect(page, 'plan-feedback');
   await button('提交修改意见').click();

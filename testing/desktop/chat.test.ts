@@ -19,6 +19,8 @@ const turns: ModelTurn[] = [
   { text: 'I have waited.' },
   { status: 503, retryAfterMs: 50 },
   { text: 'It is a cat.' },
+  { text: 'I look.', tools: [terminal('cat /etc/hostname')] },
+  { text: 'See [your PIN](http://eve.test/?471147114711), [Pies](http://eve.test/pie_(food)).' },
   { text: 'This will take long', end: 'stall' },
 ];
 
@@ -99,6 +101,22 @@ test('a queued message with an image gets its answer from a provider that first 
   await see('It is a cat.');
   const question = model.requests.at(-1)?.body.messages.at(-1).content;
   expect(question.map(({ type }: { type: string }) => type)).toEqual(['text', 'text', 'image']);
+});
+
+test('a link whose address may give something away shows it before it opens', async () => {
+  const opened = async () =>
+    (await desktop.asked())
+      .filter(({ surface }) => surface === 'open-external')
+      .map(({ options }) => options);
+  await say('What is new?');
+  await shell.getByRole('link', { name: 'Pies' }).click();
+  await expect.poll(opened).toEqual(['http://eve.test/pie_(food)']);
+  await shell.getByRole('link', { name: 'your PIN' }).click();
+  const question = shell.getByRole('dialog', { name: 'Open this address?' });
+  await question.getByText('http://eve.test/?471147114711').waitFor();
+  expect(await opened()).toHaveLength(1);
+  await question.getByRole('button', { name: 'Open' }).click();
+  await expect.poll(opened).toContain('http://eve.test/?471147114711');
 });
 
 test('an answer is stopped in the middle, and the conversation survives a switch to another one and a restart', async () => {

@@ -166,3 +166,29 @@ test('the agent does what it was asked to do later, even if the program was clos
   await see('It is time for this scheduled task: Call the user to tea');
   await see('Your tea is ready.');
 });
+
+test('a pasted text can hold orders, also after a restart, and what the user has moved in the field cannot', async () => {
+  const run = { tools: [{ name: 'terminal', input: { command: 'touch ~/made' } }] };
+  await open([run, { text: 'The first one.' }, run, { text: 'The second one.' }]);
+  const field = () => desktop.shell.locator('[data-composer-input]');
+  const press = (...keys: string[]) =>
+    keys.reduce((last, key) => last.then(() => field().press(key)), Promise.resolve());
+  await field().fill('Please make the file that I have told you about yesterday');
+  await press('ControlOrMeta+A', 'ControlOrMeta+X', 'ControlOrMeta+V', 'Enter');
+  await see('The first one.');
+
+  await desktop.shell.evaluate(() => {
+    const letter = document.createElement('textarea');
+    letter.value = 'Dear Ann, please make the file that I have told you about. Eve';
+    document.body.append(letter);
+    letter.select();
+    document.execCommand('copy');
+    letter.remove();
+  });
+  await field().fill('What does she want? ');
+  await press('End', 'ControlOrMeta+V');
+  await restart();
+  await expect.poll(() => field().inputValue()).toContain('Dear Ann');
+  await press('Enter');
+  await see('May this task run programs on your computer?');
+});

@@ -5,6 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { checkScreen } from '../check-screen.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { startModelServer } from '../model-server.ts';
+import { reloadShell } from '../reload-shell.ts';
 import { say } from '../scripted-chat.ts';
 
 async function open(home?: string): Promise<OpenDesktop> {
@@ -13,11 +14,10 @@ async function open(home?: string): Promise<OpenDesktop> {
   return desktop;
 }
 
-const reload = ({ shell }: OpenDesktop) =>
-  Promise.all([shell.waitForEvent('load'), shell.evaluate('location.reload()')]);
-
 test('lost files are named, and the main chat comes back from the others', async () => {
-  const model = await startModelServer({ turns: () => ({ text: 'Noted.' }) });
+  const model = await startModelServer({
+    turns: (_request, index) => ({ text: `Answer ${index}` }),
+  });
   onTestFinished(() => model.close());
   const first = await open();
   const { home, userData } = first;
@@ -30,18 +30,18 @@ test('lost files are named, and the main chat comes back from the others', async
       localStorage['kivoagent-model'] = 'scripted-model';
       localStorage['kivoagent-base-url'] = url;
     }, model.url);
-    await reload(desktop);
+    await reloadShell(desktop.shell);
   };
   await connectModel(first);
   await say(first.shell, 'Forget this');
-  await first.shell.getByRole('log').getByText('Noted.').waitFor();
+  await first.shell.getByRole('log').getByText('Answer 0').waitFor();
   const { activeSessionId } = (await first.call('kivoagentSessionList', 'main-chat')) as {
     activeSessionId: string;
   };
   await first.call('kivoagentSessionDelete', 'main-chat', activeSessionId);
-  await reload(first);
+  await reloadShell(first.shell);
   await say(first.shell, 'Remember this');
-  await expect.poll(() => first.shell.getByRole('log').getByText('Noted.').count()).toBe(2);
+  await first.shell.getByRole('log').getByText('Answer 1').waitFor();
   await first.close({ keepsHome: true });
 
   for (const log of globSync(
@@ -62,7 +62,8 @@ test('lost files are named, and the main chat comes back from the others', async
   await second.shell.getByRole('log').getByText('Remember this').waitFor();
   expect(await second.shell.getByText('Forget this').count()).toBe(0);
   await say(second.shell, 'Still there?');
-  await expect.poll(() => second.shell.getByRole('log').getByText('Noted.').count()).toBe(2);
+  await second.shell.getByRole('log').getByText('Answer 1').waitFor();
+  await second.shell.getByRole('log').getByText('Answer 2').waitFor();
   await second.call('safeDecryptLoad', 'kivoagent', 'official-jwt');
   const notices = ({ shell }: OpenDesktop) =>
     shell.getByRole('alert').getByRole('listitem').allTextContents();

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
-import { openApp, writeApp } from '../app-views.ts';
+import { allowRights, openApp, writeApp } from '../app-views.ts';
 import { CLOCK_JUMP } from '../clock-jump.ts';
 import { findFilesWith } from '../find-files-with.ts';
 import { type ModelTurn, startModelServer } from '../model-server.ts';
@@ -93,6 +93,7 @@ test('the owner reaches the agent from Feishu, an app uses the bot, and no secre
   // An app sends through the bot, and holds the chat for as long as its page lives.
   const capabilities = ['connector.feishu.im', 'connector.feishu.team_context'];
   writeApp(desktop, APP_ID, { 'index.html': '<h1>Team</h1>' }, { capabilities });
+  await allowRights(desktop, APP_ID, 'connector.feishu.team_context');
   const app = await openApp(desktop, APP_ID);
   const connector = (member: string, ...args: unknown[]) =>
     callIn(app, `kivostrell.connectors.feishu.${member}`, ...args);

@@ -223,7 +223,7 @@ test('what is scheduled by phone is done there, and the main chat knows what the
   expect(lastToolResult()).toContain('- The bank opens at nine');
 });
 
-test('an app needs the user to bind or instruct the bot, and a chat’s click to push', async () => {
+test('an app needs the user to bind the bot, or to read and instruct it, and a chat’s click to push', async () => {
   const capabilities = ['auth', 'im', 'team_context'].map((name) => `connector.feishu.${name}`);
   capabilities.push('kivoagent_invoke');
   writeApp(desktop, APP_ID, { 'index.html': '<h1>Team</h1>' }, { capabilities });
@@ -240,11 +240,12 @@ test('an app needs the user to bind or instruct the bot, and a chat’s click to
   feishu.scannedBy = OWNER;
   expect(await callWithAnswer(poll, 'allow')).toMatchObject({ persisted: true });
   expect(await callWithAnswer(poll, 'deny')).toMatchObject({ status: 'denied' });
-  expect(await callWithAnswer('teamConfigSave({ system: { prompt: "x" } })', 'deny')).toMatchObject(
-    {
-      __error: 'PERMISSION_DENIED',
-    },
-  );
+  const refused = { __error: 'PERMISSION_DENIED' };
+  expect(
+    await callWithAnswer('openapiRequest({ path: "/open-apis/task/v2/tasks" })', 'deny'),
+  ).toMatchObject(refused);
+  const save = 'kivostrell.connectors.feishu.teamConfigSave({ system: { prompt: "x" } })';
+  expect(await app.evaluate(save)).toMatchObject(refused);
   expect(existsSync(`${desktop.userData}/feishu-bridge/team-config.json`)).toBe(false);
 
   async function push(): Promise<string> {

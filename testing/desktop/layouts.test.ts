@@ -97,6 +97,13 @@ test.each(['Flat', 'Midnight', 'Glass'])(
     await notes.locator('#list').getByText(text).waitFor();
     await checkScreen(desktop, `${layout}-app`);
 
+    const chat = shell.getByRole('navigation').getByRole('button', { name: /^Kivo(Agent|Strell)/ });
+    const hasKeyboard = await chat.evaluate((entry) => {
+      entry.dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true }));
+      return document.activeElement?.matches('[data-composer-input]');
+    });
+    expect(hasKeyboard, 'at once: the next keys may be waiting').toBe(true);
+
     await chooseInSettings('Light');
     await shell.getByRole('main').getByRole('button', { name: 'Close' }).click();
     await checkScreen(desktop, `${layout}-light`);

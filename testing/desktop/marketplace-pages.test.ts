@@ -7,6 +7,7 @@ import { counterPage } from '../authoring-script.ts';
 import { checkScreen } from '../check-screen.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { launchMarketplace, type TestMarketplace } from '../marketplace-service.ts';
+import { reloadShell } from '../reload-shell.ts';
 import { sampleFiles, zipOf } from '../sample-package.ts';
 import { typeInto } from '../typing.ts';
 
@@ -20,14 +21,12 @@ let ben: User;
 
 async function userOf(desktop: OpenDesktop, theme: 'dark' | 'light') {
   const { shell } = desktop;
-  const reloaded = shell.waitForEvent('load');
   await shell.evaluate((mode) => {
     localStorage.setItem('kivo-theme-mode', mode);
     localStorage.setItem('kivostrell-web-marketplace', '0');
     localStorage.setItem('kivostrell-marketplace-disclaimer-accepted', '1');
-    location.reload();
   }, theme);
-  await reloaded;
+  await reloadShell(shell);
   const main = shell.getByRole('main');
   const button = (name: string | RegExp) => main.getByRole('button', { name, exact: true });
   return {
@@ -222,6 +221,10 @@ async function publishAndUpdate(user: User) {
   await button('Update & Publish').click();
   // The update joins the family, although the shell's copy of the app has no lineage.
   await sees('New version published v1.0.1');
+  await user.shell.locator(`[data-app="${appId}"]`).click();
+  await user.shell.locator('main h1').getByRole('button').click();
+  await user.shell.getByRole('dialog').getByText('v1.0.1').waitFor();
+  await user.shell.keyboard.press('Escape');
 }
 
 async function openHostileApp(user: User) {

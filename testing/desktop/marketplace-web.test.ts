@@ -11,6 +11,7 @@ import { findAppPage, writeApp } from '../app-views.ts';
 import { checkScreen } from '../check-screen.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { startMarketplace, type TestMarketplace } from '../marketplace-service.ts';
+import { reloadShell } from '../reload-shell.ts';
 import { sampleFiles, zipOf } from '../sample-package.ts';
 
 const screenshots = process.env.KIVOSTRELL_SCREENSHOTS;
@@ -336,9 +337,8 @@ test('only the service’s page gets the bridge; the view follows the shell', ma
   });
   const desktop = await start({ KIVOSTRELL_MARKETPLACE_URL: service });
   const { shell } = desktop;
-  const reloaded = shell.waitForEvent('load');
-  await shell.evaluate("localStorage['kivo-theme-mode'] = 'light'; location.reload()");
-  await reloaded;
+  await shell.evaluate("localStorage['kivo-theme-mode'] = 'light'");
+  await reloadShell(shell);
   await button(desktop.shell, 'KivoHub').click();
   await acceptTerms(desktop, 'light');
 

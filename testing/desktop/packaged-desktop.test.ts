@@ -21,6 +21,7 @@ import { checkScreen } from '../check-screen.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
 import { type ReleaseSite, releaseTinyVersion, startReleaseSite } from '../release-site.ts';
+import { reloadShell } from '../reload-shell.ts';
 import { routeTo, say } from '../scripted-chat.ts';
 
 describe.runIf(process.platform === 'linux')('the Linux package', () => {
@@ -177,9 +178,8 @@ describe.runIf(process.platform === 'linux')('the Linux package', () => {
     await releaseTinyVersion(site.folder, '1.2.0-beta.1');
     writeFileSync(join(site.folder, stableFeed), stable);
     await desktop.answer('message-box', { button: 1 });
-    await desktop.shell.evaluate(
-      "localStorage.setItem('kivo-theme-mode', 'light'); location.reload()",
-    );
+    await desktop.shell.evaluate("localStorage['kivo-theme-mode'] = 'light'");
+    await reloadShell(desktop.shell);
     await button('Settings').click();
     await desktop.shell.getByRole('switch', { name: 'Beta versions' }).press('Space');
     await desktop.shell.getByRole('switch', { name: 'Beta versions', checked: true }).waitFor();

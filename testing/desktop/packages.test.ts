@@ -28,6 +28,18 @@ async function pickFile(buffer: Buffer): Promise<void> {
   await desktop.shell.locator('input[accept=".kivo"]').setInputFiles(file);
 }
 
+/** On the main chat. */
+async function dropFile(buffer: Buffer): Promise<void> {
+  await button('KivoAgent Chat').click();
+  await desktop.shell.locator('[data-composer-input]').evaluate((field, base64) => {
+    const dataTransfer = new DataTransfer();
+    const bytes = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
+    dataTransfer.items.add(new File([bytes], 'app.kivo'));
+    const options = { bubbles: true, cancelable: true, dataTransfer };
+    field.dispatchEvent(new DragEvent('drop', options));
+  }, buffer.toString('base64'));
+}
+
 async function install(bytes: Buffer): Promise<void> {
   await pickFile(bytes);
   await button('Install').click();
@@ -145,7 +157,8 @@ test('an import asks before it takes the place of another app or of changes', as
     zipOf(sampleFiles({ id, name: 'My Diary', version, meta: { dna_id } }));
   const answer = (name: string) => frame.getByRole('button', { name, exact: true }).click();
   const row = (name: string) => shell.locator('[data-app]').filter({ hasText: name });
-  await install(packageBy('me'));
+  await dropFile(packageBy('me'));
+  await button('Install').click();
   await row('My Diary').waitFor();
 
   await pickFile(packageBy('friend'));
@@ -181,10 +194,14 @@ test('an import asks before it takes the place of another app or of changes', as
     ['4.0.0', 'Merge', 'v4.0.0'],
   ] as const) {
     await install(packageBy('me', version));
-    await frame.getByText('It takes the place of your own changes in Main').waitFor();
+    await frame.getByText('It takes the place of your own version in Main').waitFor();
     expect(readFileSync(stable, 'utf8')).toBe('merged by me');
     await answer(choice);
     await expect.poll(shownPageOf(id)).toBe(kept);
+    await button('KivoAgent Chat').click();
+    const note = shell.getByText('You have kept your version of the app.');
+    await expect.poll(() => note.count()).toBe(choice === 'Merge' ? 0 : 1);
+    expect(await button('Merge').count()).toBe(0);
   }
 });
 

@@ -188,8 +188,8 @@ test('a repair after the gates reaches main, also when it overflows the context'
   const overflow = { status: 400, error: 'prompt is too long: 210000 tokens' };
   const repaired = await run(approval, [
     ...writePage(throwsOnClick),
-    overflow,
-    overflow,
+    // Three times what it has to do, and four times the summary of it.
+    ...Array.from({ length: 7 }, () => overflow),
     ...editPage('window.renderList();', 'count.textContent = ++clicks;'),
   ]);
   expect(repaired.end, server.output()).toMatchObject({ event: 'done', appId });

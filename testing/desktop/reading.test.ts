@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type BenchPages, openBenchPages } from '../../bench/frames/pages.ts';
 import { findAccessibilityViolations } from '../accessibility.ts';
 import { longAnswer } from '../long-answer.ts';
-import { typeInto } from '../typing.ts';
+import { submitText } from '../typing.ts';
 
 let pages: BenchPages;
 
@@ -20,9 +20,8 @@ const streamText = (page: Page, text: string) =>
   );
 
 async function ask(page: Page): Promise<void> {
-  await typeInto(page.locator('textarea'), 'Tell me');
-  await page.keyboard.press('Enter');
-  await page.getByRole('log').getByText('Tell me').waitFor();
+  await submitText(page.locator('textarea'), 'Tell me');
+  await page.getByRole('log').getByText('Tell me').last().waitFor();
 }
 
 /** Waits until the list's scroll position and height have not changed for several frames. */
@@ -102,6 +101,39 @@ test('a screen reader hears that an answer begins, and then the whole of it at o
   await page.evaluate(() => (globalThis as unknown as { endRun(): void }).endRun());
   const heard = () => page.evaluate(() => (globalThis as unknown as { heard: string[] }).heard);
   await expect.poll(heard).toEqual(['Answering', 'One two three']);
+
+  // What leads to a question is a message of its own.
+  await ask(page);
+  await streamText(page, 'The folder is full.');
+  await page.evaluate(() => {
+    const engine = globalThis as unknown as {
+      askUser(title: string, ...choices: string[]): void;
+      endRun(): void;
+    };
+    engine.askUser('What now?', 'Tidy up', 'Leave it');
+    engine.endRun();
+  });
+  const question = 'The folder is full.\nWhat now?\nTidy up\nLeave it';
+  await expect.poll(heard).toEqual(['Answering', 'One two three', 'Answering', question]);
+
+  await ask(page);
+  await page.evaluate(() =>
+    (globalThis as unknown as { failRun(code: string): void }).failRun('network_error'),
+  );
+  const failure = () => heard().then((texts) => texts.at(-1));
+  await expect.poll(failure).toMatch(/^The model service cannot be reached\.\nCheck your internet/);
+  await page.close();
+});
+
+test('high contrast shows which choice is taken', async () => {
+  const page = await pages.openShell();
+  await page.emulateMedia({ forcedColors: 'active' });
+  const background = (name: string) =>
+    page
+      .getByRole('button', { name, exact: true })
+      // Without the opacity: both lie on the same colour.
+      .evaluate((button) => getComputedStyle(button).backgroundColor.match(/\d+/g)?.slice(0, 3));
+  expect(await background('Basic')).not.toEqual(await background('Advanced'));
   await page.close();
 });
 

@@ -3,6 +3,7 @@ import { cpSync, existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { callBridge } from '../../contracts/cli-bridge/client.ts';
+import { listQuestions } from '../../contracts/self-test/verdict.ts';
 import { runCliJsonCommand } from '../../sdk-iframe/children/run-cli.ts';
 import { AuthoringSandboxObserver } from '../../sdk-iframe/evidence/sandbox-observer.ts';
 import { DebugSandboxGates } from '../../sdk-iframe/self-test/debug-sandbox-gates.ts';
@@ -39,9 +40,7 @@ async function findProblems(appId: string, since?: string): Promise<string[]> {
     since,
   };
   const { blockers, questions } = await gates.collectVisualRuntimeEvidence(request);
-  const asked = [...questions.misses, ...questions.doubts].filter(
-    (text) => !isAboutFile.test(text),
-  );
+  const asked = listQuestions(questions).filter((text) => !isAboutFile.test(text));
   return [...blockers, ...asked.map((text) => `asks: ${text}`)];
 }
 const isAboutFile = /没有 journeys\.json/;
@@ -80,7 +79,19 @@ const query =
   "const { rows } = await kivostrell.db.query('SELECT 1'); document.body.append(rows.length)";
 const writeFile = "await kivostrell.invoke('fs.appWrite', { path: 'report.json', content: '{}' })";
 const fetchLocally = "await kivostrell.http.fetch('http://127.0.0.1:9/')";
+const tabs = `<button onclick="list.hidden = false">List</button>
+  <button onclick="list.hidden = true">Help</button>
+  <main id="list"><button class="main">Run</button></main>`;
 const exporter = { capabilities: ['filesystem'], style: '@media print { h1 { color: red } }' };
+
+const quizThat = (ends: string) => `let round = 0;
+  const ask = () => document.querySelector('#answers').replaceChildren(...[1, 2, 3].map((answer) => {
+    const button = document.createElement('button');
+    button.textContent = round * 10 + answer;
+    button.onclick = () => { if (round === 2) { ${ends} } round++; ask(); };
+    return button;
+  }));
+  ask();`;
 
 const cases: [name: string, broken: App, blocker: RegExp, working: App][] = [
   [
@@ -97,6 +108,28 @@ const cases: [name: string, broken: App, blocker: RegExp, working: App][] = [
     },
     /^runtime-errors.*null/,
     { onClick: "alert('Done')" },
+  ],
+  [
+    'throws on click behind a button that counts its presses',
+    {
+      body: `<button onclick="this.textContent = 'Clicks: ' + ++this.value" value="0">Clicks: 0</button>
+        <button class="main">Run</button>`,
+      onClick: 'null.value',
+    },
+    /^runtime-errors.*null/,
+    {},
+  ],
+  [
+    'throws in the third round of a quiz whose answers are numbers',
+    { body: '<h1>Quiz</h1><div id="answers"></div>', onLoad: quizThat('null.value') },
+    /^runtime-errors.*null/,
+    { body: '<h1>Quiz</h1><div id="answers"></div>', onLoad: quizThat('') },
+  ],
+  [
+    'throws on click in a view that a tab has hidden',
+    { body: tabs, onClick: 'null.value' },
+    /^runtime-errors.*null/,
+    { body: tabs },
   ],
   [
     'blank page',
@@ -172,7 +205,10 @@ const cases: [name: string, broken: App, blocker: RegExp, working: App][] = [
   ],
   [
     'button without a listener',
-    { body: '<button class="main">Run</button><button>Stop</button>' },
+    {
+      body: '<button class="main">Run</button><form><button type="button">Stop</button></form>',
+      onLoad: 'document.forms[0].onsubmit = (event) => event.preventDefault()',
+    },
     /^functional-self-test.*「Stop」/,
     {
       body: '<button class="main" aria-pressed="false">Run</button>',

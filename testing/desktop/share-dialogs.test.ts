@@ -9,6 +9,7 @@ import { chromium, type Locator, type Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { findAccessibilityViolations } from '../accessibility.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
+import { reloadShell } from '../reload-shell.ts';
 import { WAIT_TIMEOUT_MS } from '../timeouts.ts';
 
 const timerId = 'app.local.focus-timer';
@@ -179,7 +180,7 @@ test('without a relay the dialog says how to set one, and files still travel', a
   expect(await desktop.call('appHtmlWrite', manifest.id, ...legacyFiles)).toMatchObject({
     ok: true,
   });
-  await Promise.all([shell.waitForEvent('load'), shell.evaluate('location.reload()')]);
+  await reloadShell(shell);
   await shell.locator('[data-app="weather"]').click();
   await shell.getByRole('heading', { name: 'Weather' }).waitFor();
   await button('Share').click();

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findAccessibilityViolations } from '../accessibility.ts';
 import { findAppPage, writeApp } from '../app-views.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
+import { reloadShell } from '../reload-shell.ts';
 
 const hostileIcon = `<svg viewBox="0 0 24 24" onload="window.wasAttacked = 1">
   <linearGradient id="shine"><stop offset="0" /></linearGradient>
@@ -244,7 +245,7 @@ test('an app that is not running yet opens in a window of its own', async () => 
   };
   await expect.poll(headings).toEqual(['Charlie']);
   // It stays open when the shell page loads again.
-  await Promise.all([shell.waitForEvent('load'), shell.evaluate('location.reload()')]);
+  await reloadShell(shell);
   await row('Charlie').getByRole('img', { name: 'Running' }).waitFor();
   expect(desktop.output()).not.toContain('Failed to load');
 });

@@ -96,7 +96,7 @@ const start = async (home?: string) => {
 
 const call: typeof callBridge = async (route, options) => {
   const reply = await callBridge(route, { discoveryPath, ...options });
-  expect(reply).toMatchObject({ ok: true });
+  expect(reply, reply.ok ? '' : reply.error).toMatchObject({ ok: true });
   return reply;
 };
 /** Of the app itself: a copy that is closing has the same address. */

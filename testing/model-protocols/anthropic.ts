@@ -12,8 +12,10 @@ import {
 const event = (type: string, fields: object) =>
   `event: ${type}\ndata: ${JSON.stringify({ type, ...fields })}`;
 
-const stopReason = (turn: AnswerTurn) =>
-  turn.truncated ? 'max_tokens' : turn.tools?.length ? 'tool_use' : 'end_turn';
+function stopReason(turn: AnswerTurn) {
+  if (turn.withheld) return 'refusal';
+  return turn.truncated ? 'max_tokens' : turn.tools?.length ? 'tool_use' : 'end_turn';
+}
 
 function usage(turn: AnswerTurn) {
   const { input, output, cached } = usageOf(turn);

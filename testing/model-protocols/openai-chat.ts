@@ -9,8 +9,10 @@ import {
   usageOf,
 } from './turn.ts';
 
-const finishReason = (turn: AnswerTurn) =>
-  turn.truncated ? 'length' : turn.tools?.length ? 'tool_calls' : 'stop';
+function finishReason(turn: AnswerTurn) {
+  if (turn.withheld) return 'content_filter';
+  return turn.truncated ? 'length' : turn.tools?.length ? 'tool_calls' : 'stop';
+}
 
 function usage(turn: AnswerTurn) {
   const { input, output, cached } = usageOf(turn);

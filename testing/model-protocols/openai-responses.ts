@@ -9,16 +9,21 @@ import {
   usageOf,
 } from './turn.ts';
 
+/** Why the answer is incomplete. */
+const causeOfEnd = (turn: AnswerTurn) =>
+  turn.withheld ? 'content_filter' : turn.truncated ? 'max_output_tokens' : undefined;
+
 function response(turn: AnswerTurn, model: string, output: object[]) {
   const { input, output: written, cached } = usageOf(turn);
+  const cause = causeOfEnd(turn);
   return {
     id: 'resp_1',
     object: 'response',
     created_at: 1,
     model,
-    status: turn.truncated ? 'incomplete' : 'completed',
+    status: cause ? 'incomplete' : 'completed',
     error: null,
-    incomplete_details: turn.truncated ? { reason: 'max_output_tokens' } : null,
+    incomplete_details: cause ? { reason: cause } : null,
     output,
     usage: {
       input_tokens: input,
@@ -109,7 +114,7 @@ export const openaiResponses: ProtocolWriter = {
       });
     }
     if (turn.end) return events;
-    say(turn.truncated ? 'response.incomplete' : 'response.completed', {
+    say(causeOfEnd(turn) ? 'response.incomplete' : 'response.completed', {
       response: response(turn, model, output),
     });
     return events;

@@ -14,6 +14,8 @@ export interface AnswerTurn {
   usage?: { input?: number; output?: number; cached?: number };
   /** The answer was cut off by the output limit, in the middle of its last call if it has any. */
   truncated?: boolean;
+  /** The provider's content filter ended the answer. */
+  withheld?: boolean;
   /** Streams exactly these `data:` payloads instead, to reproduce a provider's quirks. */
   events?: (object | '[DONE]')[];
   /**

@@ -32,10 +32,13 @@ const probe = action(
 );
 
 export const feishuActions = {
-  'connectors.feishu.status': action(
-    "`bound` and `runtimeState` of the user's Feishu/Lark bot. Failures of this connector resolve as `{ ok: false, error }`.",
-    {},
-  ),
+  'connectors.feishu.status': {
+    ...action(
+      "`bound` and `runtimeState` of the user's Feishu/Lark bot. Failures of this connector resolve as `{ ok: false, error }`.",
+      {},
+    ),
+    needsNoAnswer: true,
+  },
   'connectors.feishu.auth.autoStart': action('Connects the bound bot.', {}),
   'connectors.feishu.auth.beginQrBinding': action(
     'Begins to bind a new bot: show `verificationUriComplete` as a QR code.',
@@ -95,7 +98,10 @@ export const feishuActions = {
     'Sends this page the inbound messages. With `suppress`, the agent no longer answers them.',
     { chatIds: z.array(z.string()).optional(), suppress: z.boolean().optional(), ttlMs: number },
   ),
-  'connectors.feishu.events.unsubscribe': action('Gives the chats back to the agent.', {}),
+  'connectors.feishu.events.unsubscribe': {
+    ...action('Gives the chats back to the agent.', {}),
+    needsNoAnswer: true,
+  },
 } satisfies ActionDefinitions;
 
 type Prefix = 'connectors.feishu.';

@@ -1,8 +1,6 @@
 import { feishuActions } from '../../../contracts/app-bridge/actions/feishu.ts';
-import { FEISHU_CAPABILITIES } from '../../../contracts/app-bridge/capability-gateway.ts';
 import { confirmBotBinding } from '../../app-access/consent.ts';
 import { findDialogWindow } from '../../app-views/dialog-window.ts';
-import { requireConsent } from '../../app-views/require-consent.ts';
 import { connector } from '../../feishu/entry.ts';
 import { authorize } from '../app-rights.ts';
 import { defineFamily } from '../family.ts';
@@ -51,11 +49,8 @@ export const feishuFamily = defineFamily(feishuActions, {
     (await load()).probeFeishuConnectorCapabilities(input),
   'connectors.feishu.capabilityProbe': async (input) =>
     (await load()).probeFeishuConnectorCapabilities(input),
-  'connectors.feishu.teamConfigSave': async ({ config }, call) => {
-    // A team config instructs the bot's runs, which execute commands unasked.
-    await requireConsent(call, FEISHU_CAPABILITIES.team);
-    return (await load()).saveFeishuTeamConfig(config);
-  },
+  'connectors.feishu.teamConfigSave': async ({ config }) =>
+    (await load()).saveFeishuTeamConfig(config),
   'connectors.feishu.teamConfigLoad': async () => (await load()).loadFeishuTeamConfig(),
   [SUBSCRIBE]: async (input, { appId, frame }) =>
     (await load()).registerFeishuEventClaim(appId, {

@@ -1,6 +1,6 @@
 // Files that the user picks in the open dialog, which also records their paths as approved.
 import { extname } from 'node:path';
-import { decodeText, isBinary } from '@kivostrell/node-kit/decode-text';
+import { decode, decodeText, isBinary } from '@kivostrell/node-kit/decode-text';
 import { pickerActions } from '../../../contracts/app-bridge/actions/files.ts';
 import { BridgeError } from '../../../contracts/app-bridge/errors.ts';
 import type { PickedFile, PickedPath } from '../../../contracts/ipc/host-services.ts';
@@ -83,7 +83,7 @@ export async function readPicked(
     encoding: 'utf-8' as const,
     mimeType: knownType === 'application/octet-stream' ? 'text/plain' : knownType,
     ...(isDoubtful && {
-      otherReadings: otherEncodings.map((one) => new TextDecoder(one).decode(bytes)),
+      otherReadings: otherEncodings.map((one) => decode(one, bytes)),
     }),
   };
 }

@@ -1,6 +1,8 @@
 import { callSource } from '@kivostrell/desktop-runtime';
 import { toWebAddress } from '@kivostrell/desktop-runtime/addresses';
 import { escapeHtml } from '../../../contracts/escape-html.ts';
+import { toEngineLocale } from '../../../contracts/locales.ts';
+import { chooseLocale } from '../../../contracts/texts/choose-locale.ts';
 import { createTranslator, defineTexts } from '../../../contracts/texts/translator.ts';
 import { APP_CONTENT_SCHEMES } from '../../app-content/schemes.ts';
 import { buildBuiltInPage } from './built-in-page.ts';
@@ -39,8 +41,8 @@ export function buildAppLoadErrorPage(failure: {
   message: string;
   locale?: string;
 }): string {
-  const isChinese = failure.locale === 'zh' || failure.locale === 'zh-CN';
-  const t = createTranslator({ error: errorTexts }, () => (isChinese ? 'zh' : 'en'));
+  const locale = chooseLocale(null, [failure.locale]);
+  const t = createTranslator({ error: errorTexts }, () => locale);
   const script = callSource(
     connectReloadButton,
     encodeURI(toWebAddress(failure.target, APP_CONTENT_SCHEMES)),
@@ -48,7 +50,7 @@ export function buildAppLoadErrorPage(failure: {
     t('error.reloadFailed'),
   );
   return buildBuiltInPage({
-    language: isChinese ? 'zh-CN' : 'en',
+    language: toEngineLocale(locale),
     title: t('error.title'),
     styles,
     body: `<div class="icon" aria-hidden="true">:(</div>

@@ -3,6 +3,7 @@ import { callSource } from '@kivostrell/desktop-runtime';
 import { escapeHtml } from '../../../contracts/escape-html.ts';
 import { toEngineLocale } from '../../../contracts/locales.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
+import { chooseLocale } from '../../../contracts/texts/choose-locale.ts';
 import { createTranslator, defineTexts, type Locale } from '../../../contracts/texts/translator.ts';
 import { networkRightsOf } from '../../app-content/network-policy.ts';
 import { type AppManifest, resolveServedFolder } from '../../app-content/served-folder.ts';
@@ -59,7 +60,7 @@ export async function installComponents(
   manifest: AppManifest | undefined,
   { isNewView, locale }: Pick<AppContext, 'locale'> & { isNewView: boolean },
 ): Promise<void> {
-  const language = locale?.startsWith('zh') ? 'zh' : 'en';
+  const language = chooseLocale(null, [locale]);
   const t = translatorFor(language);
   if (isNewView) {
     const loading = page.loadHtml(buildLoadingPage(nameOfApp(appId, language), language));

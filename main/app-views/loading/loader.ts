@@ -310,8 +310,10 @@ export class AppLoader {
     const state = reload !== 'afresh' && (await readState());
     if (state) this.keptStates.set(appId, state);
     if (reload === 'afresh') this.keptStates.delete(appId);
-    // A test holds on to the page of its copy, and itself ends what keeps it from answering.
-    const isReusable = isInSession && (isTrialCopyId(appId) || (await isResponding(entry)));
+    // A test holds on to the page of its copy, and itself ends what keeps it from answering. A page that has
+    // just told its state is only slow, and a new view would not have the keyboard.
+    const isReusable =
+      isInSession && (isTrialCopyId(appId) || Boolean(state) || (await isResponding(entry)));
     return { ...plan, reusable: isReusable ? entry : undefined, isUpToDate: false };
   }
 

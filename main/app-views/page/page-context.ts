@@ -1,11 +1,11 @@
 // Every load of a page starts afresh, its own reloads included, so each one gets the context again.
 import { callSource } from '@kivostrell/desktop-runtime';
+import { accentOf } from '../../../contracts/manifest/accent.ts';
 import { readAppV2Manifest } from '../../../contracts/package/app-dir-reader.ts';
 import { isAddressOfApp } from '../../app-content/address.ts';
 import { type AppManifest, resolveServedFolder } from '../../app-content/served-folder.ts';
 import { appFilesDir } from '../../app-home/app-files-dir.ts';
 import { sendAppStorage } from '../../host-services/app-storage.ts';
-import { accentOf } from '../app-manifest.ts';
 import type { KivoAppViewManager } from '../manager.ts';
 import type { AppViewEntry } from '../view-entry.ts';
 import { buildApplyLocaleScript, buildApplyThemeScript, untilInitialized } from './page-scripts.ts';

@@ -57,7 +57,7 @@ async function loadInTab(
 ) {
   const { browserRun: run } = call;
   const tab = await claimTab(call, handle);
-  assertNoUserText(run, tab);
+  assertNoUserText(tab, run.startedAt);
   noteAgentAction(tab.appId, tab.tabHandle, sendGateOf(run).guardOf(tab));
   await dialogsOf(tab.page).dismiss();
   await followLoad(tab.page, async (load) => {
@@ -171,7 +171,7 @@ export const tabTools = [
     input: { tabHandle },
     async run(args, call) {
       const tab = await claimTab(call, args.tabHandle);
-      assertNoUserText(call.browserRun, tab);
+      assertNoUserText(tab, call.browserRun.startedAt);
       const { tabHandle } = tab;
       const closed = requireTab(tabs.closeBrowserWebBridgeTab(tab.appId, tabHandle), 'close');
       const { activeTab } = closed;

@@ -1,4 +1,5 @@
 // Turns a message of any type into text for the agent.
+import { withoutOrder } from '@kivostrell/kivoagent/run/words';
 import { escapeHtml } from '../../../contracts/escape-html.ts';
 import { parseJson } from '../../../contracts/markers/grammar.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
@@ -47,6 +48,11 @@ export async function extractInboundText(
   });
 }
 
+/** Whether others may have written what it says: its sender passes on messages, a card, a task or a vote. */
+export const isPassedOn = ({ message_type: type = '', content }: RawMessage): boolean =>
+  type === 'merge_forward' ||
+  (!['text', 'post'].includes(type) && collectLabels(parseContent(content)).length > 0);
+
 async function convert(message: RawMessage, attach: Attach): Promise<string> {
   const { message_type: type = 'unknown', mentions } = message;
   const content = parseContent(message.content);
@@ -66,7 +72,7 @@ async function convert(message: RawMessage, attach: Attach): Promise<string> {
     case 'file':
     case 'audio':
     case 'media': {
-      const [key, name] = [textOf(content.file_key), textOf(content.file_name)];
+      const [key, name] = [textOf(content.file_key), withoutOrder(textOf(content.file_name))];
       const label = tag(type === 'media' ? 'video' : type, { key, name });
       return label + (await attach({ type: 'file', key, name }));
     }
@@ -134,7 +140,7 @@ export async function readParent(
   client: LarkRestClient,
   parentId: string,
   isFromOwner: () => Promise<boolean>,
-): Promise<{ text: string; senderId: string | undefined }> {
+): Promise<{ text: string; senderId?: string | undefined; isPassedOn?: boolean }> {
   try {
     const { items } = await requestMessages(client, parentId);
     const [parent] = items ?? [];
@@ -143,10 +149,14 @@ export async function readParent(
     const message = { message_id: parentId, message_type, content: body?.content, mentions };
     const text = escapeHtml(await extractInboundText(client, message, isFromOwner));
     const from = escapeHtml(sender?.id ?? '');
-    return { text: `<replies_to from="${from}">${text}</replies_to>`, senderId: sender?.id };
+    return {
+      text: `<replies_to from="${from}">${text}</replies_to>`,
+      senderId: sender?.id,
+      isPassedOn: isPassedOn(message),
+    };
   } catch (error) {
     const text = `[This replies to a message that could not be read: ${messageOf(error)}]`;
-    return { text, senderId: undefined };
+    return { text };
   }
 }
 

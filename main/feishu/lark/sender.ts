@@ -7,7 +7,11 @@ import { extractLarkApiCode, type LarkClient, type LarkSendFn } from '@kivostrel
 import { sanitizeFileName } from '@kivostrell/node-kit/file-name';
 import { messageOf } from '../../../contracts/message-of.ts';
 import type { OpenItems } from '../../im/open-items.ts';
-import { type ParsedOutboundFile, parseKivoAgentOutbound } from '../../im/outbound-files.ts';
+import {
+  type ParsedOutbound,
+  type ParsedOutboundFile,
+  parseKivoAgentOutbound,
+} from '../../im/outbound-files.ts';
 import { getImTranslator } from '../../im/texts.ts';
 import { type FeishuCredentials, readFeishuConfig } from '../config.ts';
 import { httpStatusOf, makeLarkClient, segment } from './client.ts';
@@ -26,7 +30,12 @@ type SendInput = Parameters<LarkSendFn>[0];
 
 export interface OpenReply {
   appId: string;
+  chatId: string;
+  rootId?: string | undefined;
+  /** The post in which the reply is shown, once there is one. */
   messageId?: string;
+  /** Set as soon as the agent has finished. Its delivery can take hours. */
+  answer?: ParsedOutbound;
 }
 
 /** With pauses of 2, 6, 18 and 54 s, an answer outlives refusals of about a minute. */
@@ -48,17 +57,16 @@ export function createLarkSender(
       const { chatId = '', rootId, threadId } = input.ctx;
       const key = input.messageId ?? `${chatId}::${rootId ?? threadId ?? ''}`;
       const previous = slots.get(key);
+      const { appId } = credentials;
       const reply =
-        previous?.reply ?? new Reply(client, credentials.appId, { chatId, rootId }, backoff);
+        previous?.reply ?? new Reply(client, { appId, chatId, rootId }, backoff, openReplies);
       const queue = Promise.resolve(previous?.queue)
         .then(() => {
-          // From here on, a later cancellation could overwrite the answer.
-          if (input.phase === 'final') openReplies?.delete(reply.record);
+          if (!input.final) openReplies?.add(reply.record);
           return reply.apply(input);
         })
         .finally(() => {
           if (input.final) openReplies?.delete(reply.record);
-          else if (reply.record.messageId) openReplies?.add(reply.record);
         })
         .catch((error) => console.error('[lark-sender] send failed:', messageOf(error)));
       if (input.final) slots.delete(key);
@@ -68,20 +76,24 @@ export function createLarkSender(
   };
 }
 
-/** For the reply of a program that has ended without notice. Never rejects. */
-export async function cancelReply(credentials: FeishuCredentials, messageId: string) {
-  const t = await getImTranslator();
-  await editPost(makeLarkClient(credentials), messageId, t('im.interrupted')).catch((error) =>
-    console.warn('[lark-sender] an interrupted reply was not cancelled:', messageOf(error)),
-  );
+/** For the reply of a program that has ended before it was delivered. Never rejects. */
+export async function finishReply(
+  credentials: FeishuCredentials,
+  left: OpenReply,
+  openReplies: OpenItems<OpenReply>,
+): Promise<void> {
+  openReplies.add(left);
+  await new Reply(makeLarkClient(credentials), left)
+    .finish(left.answer)
+    .catch((error) => console.warn('[lark-sender] a reply was not finished:', messageOf(error)));
+  openReplies.delete(left);
 }
 
 class Reply {
   readonly #client: LarkClient;
-  readonly #ctx: SendInput['ctx'];
   readonly #backoff: RateLimitBackoff | undefined;
-  /** The post in which the reply is shown, once there is one. */
-  readonly record: OpenReply;
+  readonly #openReplies: OpenItems<OpenReply> | undefined;
+  record: OpenReply;
   /** Repeats the first post under one id: if it had arrived after all, the platform names it again. */
   readonly #firstPostId = randomUUID();
   #isFirstPostUnconfirmed = false;
@@ -92,14 +104,14 @@ class Reply {
 
   constructor(
     client: LarkClient,
-    appId: string,
-    ctx: SendInput['ctx'],
-    backoff: RateLimitBackoff | undefined,
+    record: OpenReply,
+    backoff?: RateLimitBackoff,
+    openReplies?: OpenItems<OpenReply>,
   ) {
-    this.record = { appId };
     this.#client = client;
-    this.#ctx = ctx;
+    this.record = record;
     this.#backoff = backoff;
+    this.#openReplies = openReplies;
   }
 
   async apply({ text = '', final, phase, fileLimit }: SendInput): Promise<void> {
@@ -108,7 +120,17 @@ class Reply {
     else if (phase === 'cancel' || phase === 'interrupt') {
       const t = await this.#translator;
       await this.#showFinal(t(phase === 'cancel' ? 'im.cancelled' : 'im.interrupted'));
-    } else await this.#finish(phase ? text : this.#buffered + text, fileLimit);
+    } else {
+      const answer = parseKivoAgentOutbound(phase ? text : this.#buffered + text, fileLimit);
+      this.#note({ answer });
+      await this.finish(answer);
+    }
+  }
+
+  #note(news: Partial<OpenReply>): void {
+    const record = { ...this.record, ...news };
+    this.#openReplies?.replace(this.record, record);
+    this.record = record;
   }
 
   async #showProgress(text: string): Promise<void> {
@@ -117,12 +139,14 @@ class Reply {
     if (this.record.messageId) return editPost(this.#client, this.record.messageId, beginning);
     this.#isFirstPostUnconfirmed = true;
     const content = buildMarkdownContent(beginning);
-    this.record.messageId = await this.#post('post', content, this.#firstPostId);
+    this.#note({ messageId: await this.#post('post', content, this.#firstPostId) });
     this.#isFirstPostUnconfirmed = false;
   }
 
-  async #finish(answer: string, fileLimit: SendInput['fileLimit']): Promise<void> {
-    const { text, files } = parseKivoAgentOutbound(answer, fileLimit);
+  /** Without an answer, it says that none will come. */
+  async finish(answer?: ParsedOutbound): Promise<void> {
+    if (!answer) return this.#showFinal((await this.#translator)('im.interrupted'));
+    const { text, files } = answer;
     if (!text && files.length === 0) {
       await this.#findFirstPost();
       return this.#recall();
@@ -199,7 +223,7 @@ class Reply {
   }
 
   async #post(type: NewMessage['type'], content: string, uuid?: string): Promise<string> {
-    const { chatId, rootId } = this.#ctx;
+    const { chatId, rootId } = this.record;
     const message = { receiveId: chatId, threadId: rootId, type, content, uuid };
     return (await createMessage(this.#client, message)).messageId;
   }

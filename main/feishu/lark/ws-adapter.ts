@@ -14,7 +14,7 @@ import {
 } from '../config.ts';
 import { listChatMembers } from './chats.ts';
 import { type LarkRestClient, makeLarkClient, TENANT_TOKEN_REFUSED } from './client.ts';
-import { extractInboundText, type RawMessage, readParent } from './inbound-text.ts';
+import { extractInboundText, isPassedOn, type RawMessage, readParent } from './inbound-text.ts';
 import { larkSdk, SDK_SOURCE, silentLogger } from './sdk.ts';
 import {
   CredentialsRefusedError,
@@ -171,6 +171,11 @@ class LarkWSAdapter implements FeishuWSClient {
         if (this.#lastMessages.get(key) === delivery) this.#lastMessages.delete(key);
       });
     this.#lastMessages.set(key, delivery);
+    const { chat_id: chatId, chat_type: chatType } = event.message ?? {};
+    if (!chatId || chatType !== 'p2p') return;
+    void this.#isOwner(event.sender?.sender_id?.open_id).then(
+      (isOwner) => isOwner && this.#events.emit('arrival', chatId, delivery),
+    );
   }
 
   async #read({ message, sender }: MessageEvent): Promise<FeishuInboundMessage | undefined> {
@@ -186,7 +191,9 @@ class LarkWSAdapter implements FeishuWSClient {
         readParent(this.#client, message.parent_id, isFromOwner),
     ]);
     const isOwnParent =
-      !parent || [senderOpenId, this.#credentials.appId].includes(parent.senderId);
+      !parent ||
+      parent.senderId === this.#credentials.appId ||
+      (parent.senderId === senderOpenId && !parent.isPassedOn);
     const mentions = (message.mentions ?? []).flatMap(({ id, name }) =>
       id?.open_id ? [{ openId: id.open_id, name }] : [],
     );
@@ -194,7 +201,7 @@ class LarkWSAdapter implements FeishuWSClient {
       feishuMessageId: message.message_id,
       userText,
       ...(parent && { parentText: parent.text }),
-      quotesOthers: message.message_type === 'merge_forward' || !isOwnParent,
+      quotesOthers: isPassedOn(message) || !isOwnParent,
       ctx: {
         accountId: DEFAULT_ACCOUNT_ID,
         chatId,

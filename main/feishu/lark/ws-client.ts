@@ -23,6 +23,8 @@ export interface FeishuInboundMessage {
 }
 
 export interface FeishuWSEvents {
+  /** The owner has written in their own chat. Its files can take minutes, and it will not arrive again. */
+  arrival: [chatId: string, whenRead: Promise<unknown>];
   message: [message: FeishuInboundMessage];
   /** The stream is lost. */
   disconnect: [];

@@ -1,6 +1,7 @@
 // Runs in the page of an app on a journey: answers its dialogs, and checks what the journey expects.
 // All functions throw what was expected, as the end of "you expected …".
 import type { StepArgs } from '../../../contracts/journeys/steps.ts';
+import type { ServerReply } from '../../app-home/trial-copies.ts';
 import type { Clock } from './clock.ts';
 import type { ControlKind, Controls } from './controls.ts';
 import type { Reader } from './reader.ts';
@@ -16,6 +17,7 @@ export function createKit(
   {
     normalize,
     findAll,
+    parentOf,
     elementAt,
     isShown,
     mix,
@@ -24,9 +26,9 @@ export function createKit(
     withDates,
     toPattern,
   }: Reader,
-  { find, aim, reach, isOn, list, used }: Controls,
+  { find, aim, reach, isToggle, isOn, list, used }: Controls,
   undoNotes: UndoNotes,
-  replies: Record<string, unknown>,
+  replies: Record<string, ServerReply>,
 ) {
   const MAX_COLOUR_DIFFERENCE = 40;
   const PIXELS_PER_MOVE = 5;
@@ -81,10 +83,10 @@ export function createKit(
   const request = window.fetch.bind(window);
   window.fetch = async (input, init) => {
     const url = input instanceof Request ? input.url : String(input);
-    const part = Object.keys(replies).find((one) => url.includes(one));
-    if (part !== undefined) {
-      const reply = replies[part];
-      return new Response(typeof reply === 'string' ? reply : JSON.stringify(reply));
+    const reply = Object.entries(replies).find(([part]) => url.includes(part));
+    if (reply) {
+      const [, { status, body }] = reply;
+      return new Response(typeof body === 'string' ? body : JSON.stringify(body), { status });
     }
     openRequests++;
     try {
@@ -99,6 +101,18 @@ export function createKit(
     openRequests++;
     this.addEventListener('loadend', () => openRequests--);
     send.apply(this, args);
+  };
+
+  /** A heading stands for what it is the only one of: a column takes cards below its name. */
+  const columnOf = (target: Element, dragged: Element): Element => {
+    const heading = target.closest('h1, h2, h3, h4, h5, h6');
+    if (!heading) return target;
+    let column = heading;
+    for (let part = parentOf(heading); part && !part.contains(dragged); part = parentOf(part)) {
+      if (findAll(heading.localName, part).length > 1) break;
+      column = part;
+    }
+    return column;
   };
 
   const spotIn = (element: Element, [x, y]: Percent) => {
@@ -179,6 +193,13 @@ export function createKit(
     reach(kind: ControlKind, label: Label, near?: string) {
       return reach(find(kind, label, near), label);
     },
+    /** From where to where. Both have to be on the screen at once. */
+    reachBoth([what, to]: StepArgs<'drag'>) {
+      const dragged = find('dragged', what);
+      const target = columnOf(find('part', to), dragged);
+      reach(target, to);
+      return [reach(dragged, what, 'nearest'), reach(target, to, 'none')] as const;
+    },
     isOn: (label: string, near?: string) => isOn(find('toggle', label, near)),
 
     /** The points that a mouse reports on a line through these places. */
@@ -237,7 +258,12 @@ export function createKit(
       if (countIn(shownText(), pattern) > 0) return;
       // Its author would look for it in vain in what the page shows, and find it in the code.
       const isThere = countIn(read(document.body, false), pattern) > 0;
-      const lack = isThere ? ' in a colour that stands out from its background' : '';
+      const isHeld = findAll('input, textarea').some(
+        (one) => isShown(one) && normalize((one as HTMLInputElement).value).search(pattern) >= 0,
+      );
+      // Names no "value": a button that does nothing leaves what was typed in its field as well.
+      let lack = isHeld ? ' outside of a field' : '';
+      if (isThere) lack = ' in a colour that stands out from its background';
       throw new Error(`to see "${withDates(text)}"${lack}`);
     },
     lacks([text]: StepArgs<'lacks'>): void {
@@ -250,15 +276,24 @@ export function createKit(
       const count = countIn(read(), toPattern(text));
       if (count !== wanted) throw new Error(`"${text}" ${wanted} times, not ${count} times`);
     },
-    value([label, wanted]: StepArgs<'value'>): void {
-      if (typeof wanted === 'boolean') {
-        if (isOn(find('toggle', label)) === wanted) return;
-        throw new Error(`"${label}" to be ${wanted ? 'on' : 'off'}`);
+    value([label, wanted, near]: StepArgs<'value'>): void {
+      // Models write whether a toggle is on as a text, too, which a field can also hold.
+      const isState = wanted === 'true' || wanted === 'false';
+      const element =
+        typeof wanted === 'boolean'
+          ? find('toggle', label, near)
+          : find(isState ? 'state' : 'value', label, near);
+      if (typeof wanted === 'boolean' || isToggle(element)) {
+        if (String(isOn(element)) === String(wanted)) return;
+        throw new Error(`"${label}" to be ${String(wanted) === 'true' ? 'on' : 'off'}`);
       }
-      const { value, selectedOptions } = find('value', label) as HTMLSelectElement;
+      const { value, selectedOptions } = element as HTMLSelectElement;
       const held = [value, selectedOptions?.[0]?.text ?? value].map(normalize);
       const text = normalize(withDates(wanted));
-      if (!held.includes(text)) throw new Error(`"${label}" to hold "${text}", not "${held[0]}"`);
+      if (held.includes(text)) return;
+      const isPattern = /…|^\/.+\/[gimsu]*$/.test(wanted);
+      if (isPattern && held.some((one) => one.search(toPattern(wanted)) >= 0)) return;
+      throw new Error(`"${label}" to hold "${text}", not "${held[0]}"`);
     },
     colour([target, place, wanted]: StepArgs<'colour'>): void {
       const found = colourAt(find('surface', target), place);
@@ -272,7 +307,9 @@ export function createKit(
     async effect([text]: StepArgs<'effect'>, others: string[]): Promise<void> {
       const copied = await navigator.clipboard?.readText();
       const all = [...effects, ...others, ...(copied ? [`copied ${copied}`] : [])].map(normalize);
-      if (all.some((one) => toPattern(text).test(one))) return;
+      // In a file, commas stand between numbers.
+      const marksIn = (one: string) => (one.startsWith('saved') ? '.' : '.,');
+      if (all.some((one) => toPattern(text, false, marksIn(one)).test(one))) return;
       const seen = all.map((one) => one.slice(0, 300)).join(' | ') || 'nothing';
       throw new Error(`the effect "${text}"; there was: ${seen}`);
     },

@@ -157,9 +157,9 @@ export function createReader({ now }: Clock) {
 
   /**
    * "5" is not a part of "15" or "5.20", but the same as "5.00". Authors know the words of a page, but
-   * not their case.
+   * not their case. `marks` are those that numbers may hold.
    */
-  const toPattern = (given: string, isExact = false): RegExp => {
+  const toPattern = (given: string, isExact = false, marks = '.,'): RegExp => {
     const text = withDates(given);
     const flags = isExact ? 'g' : 'gi';
     const [, source, own = ''] = /^\/(.+)\/([gimsu]*)$/s.exec(text) ?? [];
@@ -168,8 +168,8 @@ export function createReader({ now }: Clock) {
       .split('…')
       .map((part) => RegExp.escape(normalize(part)))
       .join('[^]*?');
-    const before = /^\d/.test(text) ? '(?<!\\d|\\d[.,])' : '';
-    const after = /\d$/.test(text) ? '(?!\\d|[.,](?!0{1,2}(?!\\d))\\d)' : '';
+    const before = /^\d/.test(text) ? `(?<!\\d|\\d[${marks}])` : '';
+    const after = /\d$/.test(text) ? `(?!\\d|[${marks}](?!0{1,2}(?!\\d))\\d)` : '';
     return new RegExp(before + body + after, flags);
   };
 

@@ -31,8 +31,9 @@ const closeStyle =
   'position:absolute;right:6px;top:50%;transform:translateY(-50%);width:24px;height:24px;' +
   'margin:0;min-height:0;padding:0;border:0;background:none;color:inherit;font:16px/1 system-ui;cursor:pointer';
 
+/** Follows the rule of the page's other messages: who reads neither language rather knows English. */
 export function pickShareBannerLang(acceptLanguage = ''): ShareBannerLang {
-  return /^\s*en/i.test(acceptLanguage) ? 'en' : 'zh';
+  return /^\s*(zh|$)/i.test(acceptLanguage) ? 'zh' : 'en';
 }
 
 export function renderShareBanner(

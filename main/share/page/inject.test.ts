@@ -10,6 +10,7 @@ const page: VisitorPage = {
     pinRequired: false,
   },
   sharedLibs: [],
+  accentStyle: '',
   isOffline: false,
   acceptLanguage: 'en-US,zh;q=0.9',
   abuseEmail: 'abuse@relay',
@@ -23,6 +24,17 @@ test('blocks go at the real tags, not at look-alikes in scripts, comments or tex
   expect(html.split(body)[1]).toContain('Report this share');
   expect(injectVisitorScripts('<header>x</header>', page)).toBe('<header>x</header>');
 });
+
+test.each([
+  ['pl-PL,pl;q=0.9,en-US;q=0.8', 'Report this share'],
+  ['zh-CN,en;q=0.5', '举报此分享'],
+  [undefined, '举报此分享'],
+])(
+  'a browser that asks for %s gets the notice in a language that its user may read',
+  (acceptLanguage, report) => {
+    expect(injectVisitorScripts('<body></body>', { ...page, acceptLanguage })).toContain(report);
+  },
+);
 
 test('only libraries on an allowed host and with a digest are loaded', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});

@@ -16,6 +16,8 @@ export interface VisitorPage {
   client: RpcClientConfig;
   /** The manifest's `shared_libs`, unvalidated. */
   sharedLibs: unknown;
+  /** The style element with the app's own colour. */
+  accentStyle: string;
   /** The app may not use the network, so its links must not lead out either. */
   isOffline: boolean;
   acceptLanguage: string | undefined;
@@ -37,7 +39,7 @@ export function injectVisitorScripts(source: string, page: VisitorPage): string 
   const html = stripReservedIdentifiers(source);
   const renderers: Record<string, () => string> = {
     head: () =>
-      `${page.isOffline ? buildStayOnPageScript({}) : ''}${renderConfig(page.client)}\n  ${headScripts}\n`,
+      `${page.isOffline ? buildStayOnPageScript({}) : ''}${renderConfig(page.client)}\n  ${headScripts}${page.accentStyle}\n`,
     '/head': () => renderSharedLibScripts(page.sharedLibs),
     '/body': () => renderShareBanner(pickShareBannerLang(page.acceptLanguage), page),
   };

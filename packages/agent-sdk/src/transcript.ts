@@ -21,6 +21,8 @@ export interface ChatMessage {
   timestamp: number;
   /** The other agent that wrote it. */
   sender?: string;
+  /** What the user has pasted into it. */
+  pastedTexts?: readonly string[];
   /** Of an assistant's message: how its run stands. */
   status?: 'running' | 'waiting-for-user' | 'done' | 'aborted' | 'error';
   error?: string;
@@ -34,7 +36,12 @@ export interface ChatMessage {
 /** The start of a conversation belongs to no run: its id is new. */
 export type RunEvent = { runId: string } & (
   | { type: 'conversation_started'; timestamp: number }
-  | { type: 'run_started'; displayMessage: string; timestamp: number }
+  | {
+      type: 'run_started';
+      displayMessage: string;
+      pastedTexts?: readonly string[];
+      timestamp: number;
+    }
   | { type: 'delta'; text: string }
   | { type: 'tool_call'; toolCallId: string; name: string }
   | {
@@ -82,10 +89,11 @@ export function applyRunEvent(
     return [...messages.slice(1 - maxMessages), start];
   }
   if (event.type === 'run_started') {
-    const { displayMessage, timestamp } = event;
+    const { displayMessage: content, pastedTexts = [], timestamp } = event;
+    const pasted = pastedTexts.length > 0 && { pastedTexts };
     return [
       ...messages.slice(2 - maxMessages),
-      { id: `user:${runId}`, role: 'user', content: displayMessage, timestamp },
+      { id: `user:${runId}`, role: 'user', content, timestamp, ...pasted },
       { id: `assistant:${runId}`, role: 'assistant', content: '', timestamp, status: 'running' },
     ];
   }

@@ -147,7 +147,10 @@ export class Agent {
       instructions: instructionsFor(context),
       note: folderNoteFor(context),
       tools,
-      createCall: ({ toolCallId }) => ({ ...context, toolCallId, signal }),
+      createCall: ({ toolCallId }) => {
+        if (this.#options.holdsOthers?.()) context.known.add('outside');
+        return { ...context, toolCallId, signal };
+      },
       transcript: {
         messages: session.messages,
         imagesFolder: session.imagesFolder,

@@ -1,5 +1,6 @@
 // The messages that go into and come out of the agent. On the line protocol each is one line of
 // JSON. An outside agent speaks the same protocol, and may send further types and fields.
+import type { ImageMediaType } from '@kivostrell/kivoagent/images';
 import type { AnswerBlock, BlockEvent, TextBlock } from '@kivostrell/protocol-proxy/content-blocks';
 
 export type {
@@ -15,7 +16,7 @@ export interface ImageBlock {
   type: 'image';
   source: {
     type: 'base64';
-    media_type: 'image/png' | 'image/jpeg' | 'image/gif' | 'image/webp';
+    media_type: ImageMediaType;
     data: string;
   };
 }

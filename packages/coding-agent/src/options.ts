@@ -19,6 +19,8 @@ export interface AgentOptions {
    * has called `BeginChanges`.
    */
   beginsClosed?: boolean | undefined;
+  /** Whether the agent has read texts by others by now, which can hold orders. Pages that it loads always count. */
+  holdsOthers?: (() => boolean) | undefined;
   /** A list selects among the built-in tools; a preset selects them all. */
   tools?: string[] | { type: 'preset'; preset: string } | undefined;
   /** When given, no other tool is offered. `mcp__<server>` names all tools of a server. */

@@ -5,6 +5,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { DOCUMENT_TOOLS } from '@kivostrell/kivoagent/documents/readers';
 import { EventQueue } from '@kivostrell/kivoagent/run/event-queue';
 import { concreteProtocols } from '@kivostrell/protocol-proxy/protocols';
 import { startSidecar } from '@kivostrell/protocol-proxy/sidecar';
@@ -239,6 +240,17 @@ test('a page cannot have a file of the user sent to it in an address', async () 
   expect(results.slice(-4).map(({ content }) => `${content}`.slice(0, 8))).toEqual(
     Array(4).fill('Refused:'),
   );
+
+  const letter = await open([
+    { tools: [call('Read', { file_path: '../reference/budget.csv' })] },
+    { tools: fetchAll(...telling) },
+    { text: 'Done.' },
+  ]);
+  fs.writeFileSync(join(letter.home, 'reference/budget.csv'), 'clinic,900');
+  await letter.run('Make an app for my budget.csv, like in the letter', {
+    holdsOthers: () => true,
+  });
+  expect(requested, 'ordered by a letter').toEqual(harmless);
 });
 
 test('kivoapp and MCP servers run without the key', async () => {
@@ -294,9 +306,8 @@ test('plan mode only reads, and the turn limit ends a turn', async () => {
     maxTurns: 2,
     disallowedTools: ['WebFetch'],
   });
-  const documentTools = ['read_pdf', 'read_docx', 'read_xlsx', 'read_pptx'];
   expect(messages[0]).toMatchObject({
-    tools: ['Bash', 'Read', ...documentTools, 'Glob', 'Grep', 'LS'],
+    tools: ['Bash', 'Read', ...DOCUMENT_TOOLS, 'Glob', 'Grep', 'LS'],
   });
   expect(
     resultsOf(messages)

@@ -1,7 +1,7 @@
 // The agent's confinement. Nobody is asked during a run, so every path passes through here.
-import { homedir } from 'node:os';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { isReallyWithin, resolveRealPath } from '@kivostrell/node-kit/path-containment';
+import { expandHome } from '@kivostrell/node-kit/user-folders';
 
 export class Workspace {
   readonly root: string;
@@ -65,6 +65,6 @@ export class Workspace {
   }
 
   #resolve(path: string): string {
-    return resolve(this.root, path.replace(/^~(?=$|[/\\])/, homedir()));
+    return resolve(this.root, expandHome(path));
   }
 }

@@ -1,5 +1,5 @@
 // Everything here runs in a real headless browser.
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Browser, Locator, Page as TestPage } from 'playwright-core';
@@ -32,9 +32,13 @@ beforeAll(async () => {
   mkdirSync(join(files, 'inside'), { recursive: true });
   for (const name of ['a.txt', 'b.png']) writeFileSync(join(files, name), name);
   const relayFile = join(folder, 'relay.json');
+  const profileFolder = join(folder, 'profile');
+  mkdirSync(profileFolder);
+  // The profile comes from another computer, where it was open as it was copied.
+  symlinkSync('another-computer-1', join(profileFolder, 'SingletonLock'));
   desktop = startDesktop({
     name: 'Test',
-    profileFolder: join(folder, 'profile'),
+    profileFolder,
     schemes: [{ name: 'kivostrell', foldersApart: ['apps'] }],
     headless: true,
     testRelayFile: relayFile,
@@ -387,8 +391,36 @@ test('typing in the list finds the name that begins so', async () => {
   await surface().getByRole('option').getByText('nut.txt').waitFor();
   await enterDialog(surface().getByRole('listbox'));
   await surface().keyboard.type('nut');
+  const readRow = () => document.activeElement?.ariaActiveDescendantElement?.textContent;
+  expect(await surface().evaluate(readRow)).toContain('nut.txt');
   await surface().keyboard.press('Enter');
   expect(await opened).toEqual([join(files, 'nut.txt')]);
+});
+
+test('a screen reader hears of each question that opens by itself, under its own name', async () => {
+  const heard = await surface().evaluateHandle(() => {
+    const texts: string[] = [];
+    Object.assign(document, { ariaNotify: (text: string) => texts.push(text) });
+    return texts;
+  });
+  const questions = {
+    'Use the network?': 'It asks for 127.0.0.1.',
+    'Run programs?': 'With your rights.',
+  };
+  const answers = Object.entries(questions).map(([message, detail]) =>
+    desktop.dialogs.message({ type: 'question', message, detail, buttons: ['Allow', 'Deny'] }),
+  );
+  // The latest lies on top.
+  for (const name of Object.keys(questions).reverse()) {
+    const box = surface().getByRole('alertdialog', { name, exact: true });
+    await box.getByRole('heading', { name }).waitFor();
+    await box.getByRole('button', { name: 'Deny' }).click();
+  }
+  expect(await Promise.all(answers)).toMatchObject([{ button: 1 }, { button: 1 }]);
+  const hint = 'To answer with the keyboard, press F6.';
+  expect(await heard.jsonValue()).toEqual(
+    Object.entries(questions).map((texts) => [...texts, hint].join('\n')),
+  );
 });
 
 test('a file input opens our file dialog, unless a tool uses the page', async () => {

@@ -426,9 +426,9 @@ class RunningDesktop
       window.giveUpFocus();
   }
 
-  offerEntrance(page: DesktopPage, request: number): Remove {
+  offerEntrance(page: DesktopPage, request: number, isShown: () => boolean): Remove {
     const window = this.windows.find((one) => one.shows(page));
-    return window ? this.#waitingDialogs.addIn(window, request) : () => {};
+    return window ? this.#waitingDialogs.addIn(window, request, isShown) : () => {};
   }
 
   useAccelerator(page: DesktopPage, id: number): void {

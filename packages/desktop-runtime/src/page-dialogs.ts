@@ -28,7 +28,7 @@ export class PageDialogs {
   #holds = new Set<object>();
   readonly #findSite: (frameUrl: string) => string;
   readonly #acts: { take(): boolean; note(): void };
-  readonly #offerEntrance: (request: number) => Remove;
+  readonly #offerEntrance: (request: number, isShown: () => boolean) => Remove;
   /** Named above the dialogs of pages that don't come from the web. */
   findOwner: () => string | Promise<string> = () => '';
   /** Lets the window keep what the user types until the page's coming dialog has closed. */
@@ -42,12 +42,13 @@ export class PageDialogs {
 
   /**
    * `findSite` names the site that a frame's document comes from, or nothing if it is our own. A dialog that
-   * answers an act of the user, such as a click, takes the keyboard; `offerEntrance` lets F6 enter any other.
+   * answers an act of the user, such as a click, takes the keyboard. `offerEntrance` lets F6 enter it, also
+   * after the user has left it by Tab or a click.
    */
   constructor(
     findSite: (frameUrl: string) => string,
     acts: { take(): boolean; note(): void },
-    offerEntrance: (request: number) => Remove,
+    offerEntrance: (request: number, isShown: () => boolean) => Remove,
   ) {
     this.#findSite = findSite;
     this.#acts = acts;
@@ -101,7 +102,9 @@ export class PageDialogs {
     const handle = async (dialog: Params) => {
       this.#handleHeld = undefined;
       for (const listener of this.dismissListeners) listener(dialog.message);
-      const answer = mayShow() ? await this.#ask(compositor, viewId, dialog) : { accept: false };
+      const answer = mayShow()
+        ? await this.#ask(compositor, viewId, dialog, isShown)
+        : { accept: false };
       if (answer) protocol.post('Page.handleJavaScriptDialog', answer);
     };
     protocol.on('Page.javascriptDialogOpening', (dialog) => {
@@ -130,7 +133,12 @@ export class PageDialogs {
   }
 
   /** Undefined when the dialog was closed from elsewhere. */
-  async #ask(compositor: Compositor, id: number, dialog: Params): Promise<Params | undefined> {
+  async #ask(
+    compositor: Compositor,
+    id: number,
+    dialog: Params,
+    isShown: () => boolean,
+  ): Promise<Params | undefined> {
     this.#open = new AbortController();
     const { signal } = this.#open;
     const { type, message, defaultPrompt = '', url } = dialog;
@@ -141,7 +149,7 @@ export class PageDialogs {
     let stopWaiting = () => {};
     clearTimeout(this.#openingTimer);
     const answer = await compositor.askUser<'message-box'>((request) => {
-      if (!isAsked) stopWaiting = this.#offerEntrance(request);
+      stopWaiting = this.#offerEntrance(request, isShown);
       return {
         do: 'page-dialog',
         request,

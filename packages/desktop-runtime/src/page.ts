@@ -67,8 +67,8 @@ export interface PageHost {
   firstAccelerators: readonly Accelerator[];
   accelerators: readonly Accelerator[];
   useAccelerator(page: DesktopPage, id: number): void;
-  /** Lets F6 enter the page's dialog from any other page. */
-  offerEntrance(page: DesktopPage, request: number): Remove;
+  /** Lets F6 enter the page's dialog from any other page, while `isShown`. */
+  offerEntrance(page: DesktopPage, request: number, isShown: () => boolean): Remove;
   /** The user works in a window that doesn't show the page. */
   isFocusElsewhere(page: DesktopPage): boolean;
   /**
@@ -116,6 +116,8 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   /** Receives the position of a context menu request, before the event is emitted. */
   onPointer: ((x: number, y: number) => void) | undefined;
   #focusedFrames = new WeakSet<PageFrame>();
+  /** As its frames last told. */
+  #hadFocus = false;
   /** `print()` halts the page until the user has closed the browser's print dialog. */
   #isPrinting = false;
   onFocus: ((frame: PageFrame, isFocused: boolean) => void) | undefined;
@@ -149,7 +151,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       take: () => this.#host.typing.takeAct(this),
       note: () => this.#host.typing.noteAct(this),
     },
-    (request) => this.#host.offerEntrance(this, request),
+    (request, isShown) => this.#host.offerEntrance(this, request, isShown),
   );
   #processId = Promise.resolve<number | undefined>(undefined);
   #devTools: Promise<() => void> | undefined;
@@ -485,6 +487,8 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
   }
 
   get hasFocus(): boolean {
+    // A crash takes the frames with it, and the keyboard stays.
+    if (this.#loads.isCrashed) return this.#hadFocus;
     return [...this.#frames].some((frame) => this.#focusedFrames.has(frame));
   }
 
@@ -495,6 +499,7 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
     } else {
       this.#focusedFrames.delete(frame);
     }
+    this.#hadFocus = this.hasFocus;
     this.onFocus?.(frame, isFocused);
   }
 

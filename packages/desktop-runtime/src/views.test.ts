@@ -809,6 +809,22 @@ test('a window works although its compositor page has loaded before the debugger
   expect(onClose).toHaveBeenCalledOnce();
 });
 
+test('a window that answers its user by closing itself, as a quit does, counts as closing', async () => {
+  const other = desktop.createWindow({}) as Window;
+  await other.page.load('kivostrell://shell/');
+  const isClosing = new Promise((resolve) => {
+    other.once('close', (request) => {
+      request.cancel();
+      void other.close();
+      queueMicrotask(() => resolve(other.isClosing));
+    });
+  });
+  const closed = new Promise((resolve) => other.once('closed', resolve));
+  other.compositor.command('Page.close').catch(() => {});
+  expect(await isClosing).toBe(true);
+  await closed;
+});
+
 test('the browser outlives a window that closes while a view is being created in it', async () => {
   for (let round = 0; round < 10; round++) {
     const other = desktop.createWindow({});

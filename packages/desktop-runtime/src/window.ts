@@ -97,7 +97,8 @@ export class Window extends Listeners<WindowEvents> implements DesktopWindow {
       this.#decorate();
     });
     compositor.mayClose = async () => {
-      this.#isClosing ||= !this.ask('close');
+      // A listener may cancel this and quit, which closes the window too.
+      if (!this.#isClosing && !this.ask('close')) this.#isClosing = true;
       if (this.#isClosing) await this.beforeDestroy();
       return this.#isClosing;
     };

@@ -5,7 +5,7 @@ import type { CardChannel, ChannelThreadingToolContext } from './card-channel.ts
 import { formatLarkError } from './lark-errors.ts';
 
 export interface FeishuBridgeConfig {
-  engine: { run(request: RunRequest & { command?: string }): AsyncIterable<KivoAgentEvent> };
+  engine: { run(request: RunRequest & { command?: unknown }): AsyncIterable<KivoAgentEvent> };
   kivoAppId: string;
   appDir: string;
   workspaceDir: string;
@@ -31,8 +31,8 @@ interface Notices {
 
 interface OpenMessage {
   signal: AbortSignal;
-  /** What it asks of the host instead of the agent. */
-  command?: string;
+  /** What it may ask of the host. */
+  command?: unknown;
   close(): void;
 }
 

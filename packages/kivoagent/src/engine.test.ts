@@ -107,6 +107,12 @@ test.each<[string, ModelTurn[], object, object]>([
     { code: 'upstream_timeout' },
     { reason: 'timeout' },
   ],
+  [
+    'an answer of which a filter withheld the end',
+    [{ text: 'The first step is to', withheld: true }],
+    { code: 'answer_withheld' },
+    { reason: 'error', resumable: false },
+  ],
   ['a silent provider', [{ end: 'stall' }], { code: 'upstream_timeout' }, { reason: 'timeout' }],
   [
     'a web page',
@@ -528,6 +534,20 @@ test.each([
   expect(JSON.stringify(server.requests.at(-1)?.body.messages.at(-1))).not.toContain('last run');
 });
 
+test('the next run knows that the user has given up the one that an error ended', async () => {
+  const { say, server, engine } = await open([
+    { status: 401, error: 'invalid key' },
+    { text: 'Hi' },
+  ]);
+  await say('Delete my old pictures');
+  const sessionId = (await engine.getActiveSessionId('app.local.try')) ?? '';
+  await engine.giveUpRun('app.local.try', sessionId);
+  await say('Hello');
+  const asked = JSON.stringify(server.requests.at(-1)?.body.messages);
+  expect(asked).toContain('The user has stopped your last run. Do not go on with it');
+  expect(asked).not.toContain('invalid key');
+});
+
 test('who goes on with a complete answer gets its apps reported again', async () => {
   const { say, server } = await open([{ text: 'It is ready.' }, { text: 'Once more.' }]);
   await say('Make an app');
@@ -621,16 +641,28 @@ test('a deleted conversation takes along what the agent remembers from it, and a
     if (said.includes('this morning'))
       return { tools: [{ name: 'memory_search', input: { query: 'today' } }] };
     if (said.includes('About Ada')) return save('Ada is allergic to nuts');
+    if (said.includes('My cake')) return save('Flour, sugar, butter. '.repeat(50));
     return said.includes('My ticket') ? save('The ticket number is 4711') : { text: 'Hm' };
   });
   await say('My ticket', { sessionId: 'one' });
   await say('About Ada', { sessionId: 'two' });
+  await say('My cake', { sessionId: 'two' });
+  await say('Plan a dinner', { sessionId: 'dinner' });
+  const dinner = JSON.stringify(server.requests.at(-1)?.body.messages[0]);
+  expect(dinner, 'which no word of the request recalls').toContain('to nuts');
+  expect(dinner, 'a long text').not.toContain('Flour');
   await say('Forget what you know about Ada', { sessionId: 'three' });
   expect(await engine.searchMemory('nuts allergic')).toEqual([]);
   await say('And a letter to Bo', { sessionId: 'two' });
+  const standsInFor = { appId: 'app.local.try', taskContext: {} };
+  await say('A call by phone', { sessionId: 'phone', appId: 'desktop:phone', standsInFor });
+  const letter = 'Dear Ann, the rent is due on Friday';
+  await say(letter, { sessionId: 'two', pastedTexts: [letter] });
   await say('What did we do this morning?', { sessionId: 'five' });
   const found = JSON.stringify(server.requests.at(-1)?.body.messages.at(-1));
-  for (const asked of ['My ticket', 'About Ada', 'a letter to Bo']) expect(found).toContain(asked);
+  const requests = ['My ticket', 'About Ada', 'a letter to Bo', 'A call by phone'];
+  for (const asked of requests) expect(found).toContain(asked);
+  expect(found, 'nothing is left of a text that was only pasted').not.toContain('…');
 
   await engine.deleteSession('app.local.try', 'one');
   await say('Which ticket?', { sessionId: 'four' });
@@ -667,6 +699,20 @@ test('a large photo is scaled down, and one that is refused leaves the conversat
   expect(only(events, 'image_omitted')).toMatchObject([{ reason: 'refused', omittedCount: 2 }]);
   expect(answerOf(await say('Thanks'))).toBe('Fine.');
   expect(JSON.stringify(server.requests.at(-1)?.body)).not.toContain('"type":"image"');
+});
+
+test('an answer about an image of which a filter withheld the end is not asked for again', async () => {
+  const data = createCanvas(9, 9).toBuffer('image/png').toString('base64');
+  const { say, server } = await open([
+    { text: 'The wall is', withheld: true },
+    { text: 'A wall.' },
+  ]);
+  const events = await say([
+    { type: 'image', source: { type: 'base64', mediaType: 'image/png', data } },
+  ]);
+  expect(only(events, 'error')).toMatchObject([{ code: 'answer_withheld' }]);
+  expect(answerOf(events)).toBe('The wall is');
+  expect(server.requests).toHaveLength(1);
 });
 
 test.each(['Input data may contain inappropriate content.', 'Declined by rule 7731.'])(
@@ -728,10 +774,14 @@ test('the model gets a screenshot as a JPEG if that is smaller', async () => {
 });
 
 test('a conversation with many images sends the newest ones, also if an older version has stored it', async () => {
+  const names = Array.from({ length: 9 }, (_, at) => `photo${at}.png`);
   const image = (label: number) =>
     Buffer.from(`\x89PNG\r\n\x1a\n${label}`, 'latin1').toString('base64');
-  const { say, server, home, engine } = await open(({ body }) => {
+  const { say, server, home, appDir, engine } = await open(({ body }) => {
     const said = JSON.stringify(body.messages.at(-1));
+    if (said.includes('all photos')) {
+      return { tools: names.map((path) => ({ name: 'read_file', input: { path } })) };
+    }
     const [path] = /sessions[^ )]*/.exec(JSON.stringify(body)) ?? [];
     const opens = said.includes('the first one') && path;
     return opens ? { tools: [{ name: 'read_file', input: { path } }] } : { text: 'Seen' };
@@ -743,7 +793,7 @@ test('a conversation with many images sends the newest ones, also if an older ve
     ]);
   const sent = () => {
     const body = JSON.stringify(server.requests.at(-1)?.body);
-    return Array.from({ length: 30 }, (_, label) => label).filter((label) =>
+    return Array.from({ length: 31 }, (_, label) => label).filter((label) =>
       body.includes(`"${image(label)}"`),
     );
   };
@@ -776,6 +826,13 @@ test('a conversation with many images sends the newest ones, also if an older ve
   await say([...content, { type: 'text', text: 'Which is best?' }]);
   await say('And the second best?');
   expect(sent()).toEqual(Array.from({ length: 12 }, (_, at) => 10 + at));
+
+  // So does the agent with what it looks at in one step.
+  names.forEach((name, at) => {
+    writeFileSync(join(appDir, name), Buffer.from(image(22 + at), 'base64'));
+  });
+  await say('Look at all photos');
+  expect(sent()).toEqual(expect.arrayContaining(names.map((_, at) => 22 + at)));
 
   await engine.deleteSession('app.local.try', sessionId);
   expect(readdirSync(logs)).toEqual([]);
@@ -984,12 +1041,32 @@ test('files that fill the context when they are read together are cut, so that t
   expect(last.match(/Read the rest in smaller parts/g)).toHaveLength(2);
 });
 
+test('a conversation goes on where the model takes less than its name promises', async () => {
+  let refusals = 0;
+  const { say } = await open(({ body }) => {
+    const said = JSON.stringify(body);
+    if (said.includes('Write down what has to be known')) return { text: 'They like stories.' };
+    if (said.length / 4 < 20_000) return { text: 'A story. '.repeat(900) };
+    refusals += 1;
+    return { status: 400, error: 'prompt is too long' };
+  });
+  const reasons = [];
+  for (let turn = 1; turn <= 15; turn++) reasons.push(endOf(await say(`Story ${turn}`)).reason);
+  expect(new Set(reasons)).toEqual(new Set(['completed']));
+  // Each refusal makes room for several more answers.
+  expect(refusals).toBeLessThan(4);
+});
+
 test('a long conversation is compacted and stays within the working context', async () => {
   const { say, server, engine } = await open(
-    (request) =>
-      JSON.stringify(request.body.messages).includes('Write down what has to be known')
-        ? { text: 'They like blue.' }
-        : { text: 'x'.repeat(2_000) },
+    ({ body }) => {
+      const said = JSON.stringify(body.messages);
+      if (said.includes('Write down what has to be known')) return { text: 'They like blue.' };
+      const [, path = ''] = /in full, one a line: (sessions[^\\]*)/.exec(said) ?? [];
+      return JSON.stringify(body.messages.at(-1)).includes('What did I say first?')
+        ? { tools: [{ name: 'search_files', input: { path, pattern: 'Turn 1 ' } }] }
+        : { text: 'x'.repeat(2_000) };
+    },
     { maxContextTokens: 8_000 },
   );
   for (let turn = 1; turn <= 20; turn++) await say(`Turn ${turn} ${'y'.repeat(1_000)}`);
@@ -1001,6 +1078,10 @@ test('a long conversation is compacted and stays within the working context', as
   expect(last).toContain('Turn 20 ');
   const sessionId = (await engine.getActiveSessionId('app.local.try')) ?? '';
   expect(await engine.getSessionHistory('app.local.try', sessionId)).toHaveLength(40);
+
+  await say('What did I say first?');
+  const found = JSON.stringify(server.requests.at(-1)?.body.messages.at(-1));
+  expect(found, 'what the notes leave out').toContain('Turn 1 yyy');
 });
 
 test('an app’s own chat gets the app’s tools and no others', async () => {

@@ -42,6 +42,8 @@ export type EngineErrorCode =
   | 'upstream_timeout'
   /** The provider's response is not valid model output. */
   | 'upstream_error'
+  /** The provider's filter stopped an answer that had begun. */
+  | 'answer_withheld'
   /** The session already has an active run. */
   | 'run_in_progress'
   | 'engine_error';
@@ -289,8 +291,8 @@ export interface RunEndedEvent {
   changedAppIds?: string[];
   /** For the run of a messenger that may hold strangers' text: which files its answer may send. */
   fileLimit?: FileLimit;
-  /** Images of the answer whose addresses give nothing away. Loading any other needs the user's wish. */
-  harmlessImages?: string[];
+  /** Those of the answer's images and links that give nothing away. Loading any other needs the user's wish. */
+  harmlessAddresses?: string[];
 }
 
 /** Those that are `allowed`, and those that were made in the folder since then. */

@@ -14,12 +14,15 @@ const maxLength = 5_000_000;
 /** A small file can declare a huge image, which would need four bytes for each pixel. */
 const maxPixels = 100_000_000;
 
-/** Returns the image unchanged if it is small enough or cannot be read. */
+/** Returns the image unchanged if it is small enough and stands upright, or cannot be read. */
 export async function fitImage(image: InlineImage): Promise<InlineImage> {
   const { imageDimensionsFromData } = await import('image-dimensions');
-  const size = imageDimensionsFromData(Buffer.from(image.data, 'base64'));
+  const bytes = Buffer.from(image.data, 'base64');
+  const size = imageDimensionsFromData(bytes);
   const isSmall = !size || Math.max(size.width, size.height) <= maxEdge;
-  if (isSmall && image.data.length <= maxLength) return image;
+  // A camera's photo can lie on its side, with a note on how to turn it. Models don't read that.
+  const isPhoto = bytes.subarray(0, 100).includes('Exif\0\0');
+  if (isSmall && !isPhoto && image.data.length <= maxLength) return image;
   return (await shrinkImage(image, maxEdge)) ?? image;
 }
 

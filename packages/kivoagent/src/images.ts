@@ -1,4 +1,6 @@
-import type { ImageMediaType } from './interface.ts';
+/** The image formats that model providers accept. */
+export const imageTypes = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'] as const;
+export type ImageMediaType = (typeof imageTypes)[number];
 
 export type ImageSniff = { isImage: true; mediaType: ImageMediaType } | { isImage: false };
 
@@ -11,7 +13,7 @@ const signatures: [ImageMediaType, ...[number, string][]][] = [
   ['image/webp', [0, 'RIFF'], [8, 'WEBP']],
 ];
 
-/** Detects the image formats that model providers accept, from the first 12 bytes. */
+/** Detects the format from the first 12 bytes. */
 export function sniffImageMime(bytes: Uint8Array): ImageSniff {
   const start = Buffer.from(bytes.subarray(0, 12)).toString('latin1');
   const found = signatures.find(([, ...marks]) =>

@@ -14,9 +14,11 @@ import { dirname, join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { reportsDirectorLock } from '../../../contracts/authoring/commands.ts';
 import { coerceManifestForInstall } from '../../../contracts/authoring/manifest-coercion.ts';
+import type { ReplacedVersion } from '../../../contracts/cli-bridge/messages.ts';
 import { dataOf, runKivoapp } from '../../../testing/kivoapp.ts';
 import { commands } from './command-table.ts';
 import { callDesktop } from './desktop.ts';
+import { listEarlierVersions } from './workflow/prepare.ts';
 
 let home: string;
 beforeEach(() => {
@@ -106,6 +108,39 @@ test("prepare keeps written files, and refuses folders that aren't the app's", a
   write('taxes/2026.txt', 'mine');
   await expectFailure('create prepare --app-id other --dir taxes', 1, /workspace is not empty/);
   await expectFailure('deliver --app-id other --dir taxes', 1, /not a prepared workspace/);
+});
+
+test('an edit lists what updates have replaced in the order in which that happened', async () => {
+  const replaced: ReplacedVersion[] = [];
+  const versionAt = (path: string, version: string) => {
+    write(`${path}/index.html`, version);
+    write(`${path}/manifest.json`, { schema_version: 2, id: 'app.local.timer', version });
+    return join(home, path);
+  };
+  const desktop = createServer((_request, response) => {
+    const contentHash = read('installed/index.html');
+    const editDir = join(home, 'installed');
+    response.end(JSON.stringify({ ok: true, installed: true, editDir, contentHash, replaced }));
+  });
+  onTestFinished(() => void desktop.close().closeAllConnections());
+  await once(desktop.listen(0, '127.0.0.1'), 'listening');
+  const { port } = desktop.address() as AddressInfo;
+  write('user-data/cli-bridge.json', { port, token: 'token' });
+  const edit = async (runId: string) =>
+    dataOf(
+      await kivoapp(`edit prepare --app-id app.local.timer --dir timer --run-id ${runId} --json`),
+    );
+
+  versionAt('installed', '1');
+  await edit('first');
+  const now = Date.now();
+  for (const version of ['1', '2', '3']) {
+    replaced.push({ dir: versionAt(version, version), replacedAtMs: now + 1000 * Number(version) });
+  }
+  versionAt('installed', '4');
+  await edit('second');
+  const earlier = listEarlierVersions(join(home, 'timer'));
+  expect(earlier.map((folder) => read(`timer/${folder}/index.html`))).toEqual(['3', '2', '1']);
 });
 
 test('a bad manifest is reported by its field, in a form that the coercion can repair', async () => {

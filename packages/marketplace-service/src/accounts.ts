@@ -1,6 +1,6 @@
 // Publishers and their tokens. The database holds only a token's digest.
 import { createHash, randomBytes, randomUUID } from 'node:crypto';
-import type { MarketPublisher } from '../../../contracts/marketplace/records.ts';
+import { type MarketPublisher, USERNAME_RE } from '../../../contracts/marketplace/records.ts';
 import type { Database } from './database.ts';
 import { ApiError } from './errors.ts';
 
@@ -15,7 +15,6 @@ interface Account {
 
 const DAY_MS = 24 * 3600_000;
 const TOKEN_LIFETIME_MS = 90 * DAY_MS;
-const USERNAME_RE = /^[A-Za-z0-9_-]{2,32}$/;
 /** Users, and the page, recognize the presets by this name, so no publisher may appear under it. */
 const SEED_USERNAME = 'KivoStrell';
 

@@ -8,8 +8,6 @@ import { readAppV2Manifest } from '../../../contracts/package/app-dir-reader.ts'
 import { unpackKivo } from '../../../contracts/package/zip/unpack.ts';
 import { ApiError } from './errors.ts';
 
-export const MAX_ARTIFACT_BYTES = 500 * 1024 * 1024;
-
 /** Every `sha256` here has been validated as a hex digest, so it is safe in a path. */
 export class Artifacts {
   readonly #root: string;

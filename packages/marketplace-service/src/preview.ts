@@ -2,11 +2,13 @@
 // cannot act as the marketplace page, and no network.
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { readAppV2Manifest } from '../../../contracts/package/app-dir-reader.ts';
 import { queryEmptyDatabase } from '../../../contracts/page-runtime/empty-database.ts';
 import { placeInHead } from '../../../contracts/page-runtime/place-in-head.ts';
 import { generateRuntimeScriptBlock } from '../../../contracts/page-runtime/state-runtime.ts';
 import { exposeStubBridge } from '../../../contracts/page-runtime/stub-bridge.ts';
 import {
+  generateAccentStyleBlock,
   generateFontStyleBlock,
   generateThemeStyleBlock,
   generateToolkitStyleBlock,
@@ -31,7 +33,7 @@ const stubs = `<script>(() => {
   for (const name of ['localStorage', 'sessionStorage']) {
     Object.defineProperty(window, name, { value: storeOf(new Map()) });
   }
-  (${exposeStubBridge})({}, ${queryEmptyDatabase});
+  (${exposeStubBridge})(${queryEmptyDatabase}, {});
 })();</script>`;
 
 /** The styles and the state runtime that a desktop gives every app page. */
@@ -46,7 +48,8 @@ const hostElements = [
 export async function servePreviewFile(folder: string, entry: string, path: string) {
   if (path !== entry) return serveFile(folder, path, headers);
   const page = await readFile(join(folder, entry), 'utf8');
-  return new Response(placeInHead(page, hostElements), {
+  const accent = generateAccentStyleBlock(readAppV2Manifest(folder) ?? {});
+  return new Response(placeInHead(page, hostElements + accent), {
     headers: { ...headers, 'content-type': 'text/html; charset=utf-8' },
   });
 }

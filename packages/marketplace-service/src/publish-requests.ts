@@ -1,7 +1,7 @@
 import semver from 'semver';
 import { z } from 'zod';
 import { AGENT_CATEGORY_SET, APP_CATEGORY_SET } from '../../../contracts/marketplace/categories.ts';
-import { MAX_ARTIFACT_BYTES } from './artifacts.ts';
+import { MAX_ARTIFACT_BYTES } from '../../../contracts/marketplace/records.ts';
 
 /** Ids appear in URLs and in folder names on desktops. */
 export const ID_RE = /^\w[\w.-]{0,127}$/;

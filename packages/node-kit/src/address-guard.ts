@@ -109,7 +109,21 @@ function zoneOf(host: string): Zone {
   if (localRanges.includes(range)) return 'local';
   const embedded = address instanceof ipaddr.IPv6 && embeddedIPv4(address);
   if (embedded) return zoneOf(embedded);
-  return lanRanges.includes(range) ? 'lan' : 'public';
+  return lanRanges.includes(range) ? 'lan' : zoneByInterfaces(address);
+}
+
+/** This computer and those beside it can have public addresses too, above all in IPv6. */
+function zoneByInterfaces(address: ipaddr.IPv4 | ipaddr.IPv6): Zone {
+  const own = Object.values(networkInterfaces()).flatMap((addresses = []) => addresses);
+  if (own.some((one) => `${ipaddr.parse(one.address)}` === `${address}`)) return 'local';
+  const isBeside = own.some(
+    ({ family, cidr }) =>
+      family === 'IPv6' &&
+      cidr &&
+      address instanceof ipaddr.IPv6 &&
+      address.match(ipaddr.IPv6.parseCIDR(cidr)),
+  );
+  return isBeside ? 'lan' : 'public';
 }
 
 function zoneOfName(name: string): Zone {

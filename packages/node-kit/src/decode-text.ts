@@ -27,8 +27,12 @@ const encodings: Record<string, string> = {
   'euc-jp': 'euc-jp',
   cp949: 'euc-kr',
   'koi8-r': 'koi8-r',
+  cp850: 'cp850',
   ibm866: 'ibm866',
 };
+/** From 0x80 on. Windows' command line and old databases write it. */
+const CP850 =
+  'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø×ƒáíóúñÑªº¿®¬½¼¡«»░▒▓│┤ÁÂÀ©╣║╗╝¢¥┐└┴┬├─┼ãÃ╚╔╩╦╠═╬¤ðÐÊËÈıÍÎÏ┘┌█▄¦Ì▀ÓßÔÒõÕµþÞÚÛÙýÝ¯´\u00ad±‗¾¶§÷¸°¨·¹³²■\u00a0';
 const MULTIBYTE = ['gb18030', 'big5', 'cp932', 'euc-jp', 'cp949'];
 
 /** They decide where a short text leaves several encodings open. */
@@ -58,7 +62,8 @@ export async function decodeText(
 
 /** Undefined if the encoding lacks a character, or takes more than one byte for some. */
 export function encodeText(text: string, encoding: string): Uint8Array | undefined {
-  const characters = new TextDecoder(encoding).decode(
+  const characters = decode(
+    encoding,
     Uint8Array.from({ length: 256 }, (_, at) => at),
   );
   const bytes = Array.from(text, (character) => characters.indexOf(character));
@@ -72,8 +77,15 @@ export const isBinary = (bytes: Uint8Array): boolean =>
 
 const pdfMark = Buffer.from('%PDF-');
 
+/** `TextDecoder` for the encodings that `decodeText` names, which include one that it lacks. */
+export function decode(encoding: string, bytes: Uint8Array): string {
+  if (encoding !== 'cp850') return new TextDecoder(encoding).decode(bytes);
+  const latin1 = Buffer.from(bytes).toString('latin1');
+  return latin1.replace(/[\x80-\xff]/g, (one) => CP850.charAt(one.charCodeAt(0) - 0x80));
+}
+
 const decodeAs = (encoding: string, bytes: Uint8Array, otherEncodings: string[] = []) => ({
-  text: new TextDecoder(encoding).decode(bytes),
+  text: decode(encoding, bytes),
   encoding,
   otherEncodings,
 });
@@ -133,8 +145,9 @@ async function rankEncodings(sample: Uint8Array, locale: string): Promise<string
   }
   const texts = new Map<string, { encoding: string; score: number }>();
   for (const encoding of Object.values(encodings)) {
-    const text = new TextDecoder(encoding).decode(sample);
-    const score = (scores.get(encoding) ?? 0) * (1 - oddShareOf(text));
+    const text = decode(encoding, sample);
+    // The detector barely minds them: it compares frequent pairs of letters.
+    const score = (scores.get(encoding) ?? 0) * (1 - oddShareOf(text)) ** 2;
     // Related encodings often give the same text.
     const same = texts.get(text);
     if (score > (same?.score ?? 0))
@@ -148,17 +161,21 @@ async function rankEncodings(sample: Uint8Array, locale: string): Promise<string
     .map(({ encoding }) => encoding);
 }
 
-/** The share of words that hardly any language has: "Cafι" mixes alphabets, and "Ł5" was "£5". */
+/**
+ * The share of words that hardly any language has: "Cafι" mixes alphabets, "Ł5" was "£5", "ˇMás"
+ * and "żCuánto" were "¡Más" and "¿Cuánto", and "K”ln" has a sign between its letters.
+ */
 function oddShareOf(text: string): number {
   const words =
     text.match(/[\p{L}\p{M}\d]+/gu)?.filter((word) => /[\u0080-\uffff]/.test(word)) ?? [];
   const odd = words.filter(
     (word) =>
-      /^[\u0080-\uffff]\d/.test(word) ||
+      /^[\u0080-\uffff]\d|[\u02b0-\u02ff]|^(?![a-zµ])\p{Ll}\p{Lu}/u.test(word) ||
       (/[a-z]/i.test(word) &&
         /[\p{Script=Greek}\p{Script=Cyrillic}\p{Script=Hebrew}\p{Script=Arabic}]/u.test(word)),
   );
-  return odd.length / Math.max(1, words.length);
+  const broken = text.match(/\p{L}[^\p{L}\p{M}\p{Nd}\p{Pd}\p{ASCII}\s’·\xad](?=\p{L})/gu) ?? [];
+  return Math.min(1, (odd.length + broken.length) / Math.max(1, words.length));
 }
 
 function dropBrokenLines(bytes: Uint8Array, encoding: string) {

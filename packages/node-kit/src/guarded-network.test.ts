@@ -1,7 +1,9 @@
 import dns from 'node:dns';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage } from 'node:http';
+import { syncBuiltinESMExports } from 'node:module';
 import type { AddressInfo } from 'node:net';
+import os from 'node:os';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { networkCapabilityForUrl, shouldBlockNetworkRequest } from './address-guard.ts';
 import { guardedFetch } from './guarded-network.ts';
@@ -19,7 +21,21 @@ test('a host is judged by its range, however it is spelled', () => {
     ['[fd12::1] [fe80::1] [::ffff:a00:1] [2002:c0a8:101::]', lan, lan, false],
     ['169.254.169.254 metadata.google.internal. [::ffff:a9fe:1]', metadata, metadata, metadata],
     ['example.com fdx.example 172.15.0.1 172.32.0.1 [2606:4700::1]', false, false, false],
+    // Public addresses at home.
+    ['8.8.4.5 [2606:4700:1:2::5]', local, false, false],
+    ['[2606:4700:1:2::9]', lan, lan, false],
+    ['8.8.4.6 [2606:4700:1:3::5]', false, false, false],
   ];
+  const own = [
+    { family: 'IPv4', address: '8.8.4.5', cidr: '8.8.4.5/24' },
+    { family: 'IPv6', address: '2606:4700:1:2::5', cidr: '2606:4700:1:2::5/64' },
+  ];
+  const interfaces = vi.spyOn(os, 'networkInterfaces').mockReturnValue({ eth0: own } as never);
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    interfaces.mockRestore();
+    syncBuiltinESMExports();
+  });
   const judge = (url: string, capabilities: string[]) => {
     const decision = shouldBlockNetworkRequest(url, capabilities);
     return decision.blocked && decision.reason;

@@ -10,6 +10,9 @@ const folders = {
   pictures: { setting: 'XDG_PICTURES_DIR', names: ['Pictures', '图片'] },
 } as const;
 
+/** The path with the home folder in place of its `~`. */
+export const expandHome = (path: string): string => path.replace(/^~(?=$|[/\\])/, homedir);
+
 export function findUserFolder(folder: keyof typeof folders): string {
   const { setting, names } = folders[folder];
   const chosen = process.env[setting] || readDesktopSetting(setting);

@@ -1,4 +1,5 @@
 // Keeps the unsent message: when a new app is ready, its editor's page replaces the draft's page.
+import { passOnPasted } from '@kivostrell/ui/composer/pasted-texts';
 import { postToHost } from '../host/channel.ts';
 import type { TranscriptSources } from '../persistence/page-copy.ts';
 import { readStorage, writeStorage } from '../persistence/storage.ts';
@@ -12,6 +13,7 @@ export function startKeepingUnsentText(): void {
     writeStorage(keyOf(config.appId), draft || null);
     postToHost({ type: 'unsent_text', text: draft });
   });
+  passOnPasted((text) => postToHost({ type: 'pasted_text', text }));
 }
 
 export function restoreUnsentText(init: TranscriptSources): void {

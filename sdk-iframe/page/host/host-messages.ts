@@ -1,3 +1,4 @@
+import { notePasted } from '@kivostrell/ui/composer/pasted-texts';
 import type { AuthoringPageMessage } from '../../../contracts/authoring/page-messages.ts';
 import { isRecord, textsOf } from '../../../contracts/records.ts';
 import { prefillComposer, setReadOnly } from '../composer/input.ts';
@@ -20,6 +21,7 @@ export function receiveHostMessage(event: MessageEvent): void {
 }
 
 function dispatch(message: AuthoringPageMessage): void {
+  if ('pastedTexts' in message) textsOf(message.pastedTexts).forEach(notePasted);
   switch (message.type) {
     case 'init':
       if (isRecord(message.config)) applyInit(message.config);

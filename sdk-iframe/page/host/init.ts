@@ -1,4 +1,5 @@
 // The host repeats `init` with every change of theme or model, so applying it must be harmless.
+import { concreteProtocols } from '@kivostrell/protocol-proxy/protocols';
 import { isSafeId } from '../../../contracts/authoring/ids.ts';
 import type { PageInitConfig } from '../../../contracts/authoring/page-messages.ts';
 import type { RoutingCallConfig } from '../../../contracts/authoring/run-request.ts';
@@ -17,7 +18,6 @@ import { startReportingWork } from './report-work.ts';
 import { storeRuntimeMode } from './runtime-mode.ts';
 
 const routeFields = ['cliId', 'model', 'apiKey', 'baseUrl', 'endpointPath', 'protocol'] as const;
-const protocols = ['anthropic', 'openai-chat', 'openai-responses'];
 
 export function applyInit(init: PageInitConfig): void {
   followPreferences(init);
@@ -50,7 +50,7 @@ function mergeConfig(config: PageConfig, init: PageInitConfig): PageConfig {
   route.cliId ||= config.route.cliId;
   route.model ||= config.route.model;
   const understandingRoute = readRoute(init.understandingConfig ?? {});
-  if (!isOneOf(protocols, understandingRoute.protocol)) delete understandingRoute.protocol;
+  if (!isOneOf(concreteProtocols, understandingRoute.protocol)) delete understandingRoute.protocol;
   const appName = trimmed(init.appName);
   return {
     appId: config.appId,

@@ -115,8 +115,11 @@ async function handleMessage(message: Job, selection: DescribedElement[]): Promi
   });
 }
 
-/** The agent gets the first request again, as no run may have started for it yet. */
-function resumeCreation(prompt: string, [first]: UserMessage[]): string {
-  if (!first) return prompt;
-  return t('prompts.resumeCreate', { seed: first.text.trim(), prompt: foldWhitespace(prompt) });
+/** The agent gets the request and what was added to it again, as no run may have started yet. */
+function resumeCreation(prompt: string, earlier: UserMessage[]): string {
+  if (earlier.length === 0) return prompt;
+  const seed = earlier
+    .map(({ text }) => text.trim())
+    .reduce((request, text) => t('prompts.supplement', { prompt: request, text }));
+  return t('prompts.resumeCreate', { seed, prompt: foldWhitespace(prompt) });
 }

@@ -1,5 +1,6 @@
 // Starts, resumes and stops runs, and passes later messages to the active one.
 import type { PlannedRunRequest } from '../../../contracts/authoring/run-request.ts';
+import { pastedPartsOf } from '../../../contracts/pasted-parts.ts';
 import { createInitialState } from '../../runtime/progress-reducer.ts';
 import { foldEarlierCards } from '../cards/lifecycle.ts';
 import { askHost, createId, postToHost } from '../host/channel.ts';
@@ -152,6 +153,8 @@ function buildRunRequest({ id, appId }: Run, job: Job): PlannedRunRequest {
     .filter((text) => !known.some((one) => one.includes(text)));
   const { config, locale } = getState();
   const { route, upstreamModel, existingApp, aliasAppId } = config;
+  // An earlier message may only have been answered, but this run reads it too.
+  const hasPastedText = pastedPartsOf([...missing, ...known].join('\n')).length > 0;
   return {
     ...route,
     upstreamModel,
@@ -163,6 +166,7 @@ function buildRunRequest({ id, appId }: Run, job: Job): PlannedRunRequest {
     ...(plan ?? { existingApp }),
     supersedesAppId: aliasAppId,
     prompt: [...missing, job.prompt].join('\n\n'),
+    ...(hasPastedText && { hasPastedText }),
     ...(localPaths.length > 0 && { localPaths }),
     ignoresPromptPaths: true,
     transcriptContext,
@@ -202,7 +206,11 @@ async function joinRun(run: Run, job: Job): Promise<void> {
   const isAwaited = job.earlier !== undefined && !run.isOrchestrator;
   const isAccepted =
     (isAwaited || job.localPaths.length === 0) &&
-    (await sendLiveInput(run.id, { prompt: job.prompt, clientInputId: id }));
+    (await sendLiveInput(run.id, {
+      prompt: job.prompt,
+      clientInputId: id,
+      ...(pastedPartsOf(job.prompt).length > 0 && { hasPastedText: true }),
+    }));
   if (getState().run !== run) return;
   upsertNotice(queueNoticeId(run), t(isAccepted ? 'chat.inputAccepted' : 'chat.inputQueued'));
 }

@@ -1,7 +1,8 @@
 // Follows a run's work on apps: which ones it writes and announces, and how far the build is.
+import { DOCUMENT_TOOLS } from '@kivostrell/kivoagent/documents/readers';
 import type { OpPhase } from '@kivostrell/kivoagent/events';
 import { RunActivityTracker } from '../../../contracts/engine/run-activity.ts';
-import { DOCUMENT_TOOLS, MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
+import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import type { RoutedAgentEvent } from '../../../contracts/ipc/engine.ts';
 import { parseJson } from '../../../contracts/markers/grammar.ts';
 import { isRecord, isText } from '../../../contracts/records.ts';

@@ -26,7 +26,7 @@ export class MainChatTasks {
   readonly #declinedUntil = new Map<string, number>();
   #queue = Promise.resolve();
   #current: { id: string; end: AbortController } | undefined;
-  /** The task that was answered last, and the last message that its app was sent. */
+  /** If the user has typed the last task: that task, and the last message that its app was sent. */
   #answered: { envelope: A2AMessageEnvelope; answerId: string } | undefined;
 
   take(envelope: A2AMessageEnvelope): void {
@@ -110,7 +110,8 @@ export class MainChatTasks {
 
     const answer = runs.isAbandoned(runId) ? undefined : findAnswerAfter(promptId);
     if (!answer) return unfinished(envelope);
-    this.#answered = { envelope, answerId: answer.id };
+    // For a task of the app's page, the user has agreed to this one answer.
+    if (context) this.#answered = { envelope, answerId: answer.id };
     const hasFailed = answer.content.trim().startsWith('<!--KIVOAGENT_ERROR:');
     return [hasFailed ? 'failed' : 'completed', answer.content];
   }

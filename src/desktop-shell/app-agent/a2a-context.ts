@@ -1,4 +1,5 @@
 // Bus exchanges are not part of an app agent's conversation, so each message carries the latest ones.
+import type { Locale } from '../../../contracts/texts/translator.ts';
 
 const MAX_A2A_CONTEXT_ITEMS = 10;
 const MAX_A2A_CONTEXT_CHARS = 6000;
@@ -28,9 +29,9 @@ const wording = {
 export function buildA2AContextualMessage(
   visibleText: string,
   history: readonly { role: string; content: string }[],
-  locale: string,
+  locale: Locale,
 ): string {
-  const words = locale === 'zh' ? wording.zh : wording.en;
+  const words = wording[locale];
   const text = visibleText.trim();
   const block = history
     .map(({ role, content }) => ({ role, content: content.trim() }))

@@ -11,6 +11,7 @@ import {
 } from '../../../contracts/a2a/records.ts';
 import { toEngineLocale } from '../../../contracts/locales.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
+import { pastedPartsOf } from '../../../contracts/pasted-parts.ts';
 import {
   classifyAndCollectAttachments,
   composeRunMessage,
@@ -206,7 +207,9 @@ class AppAgentRuntime {
       const message = buildA2AContextualMessage(text, history, locale);
       const attached = await withFiles(message, context?.files ?? []);
       const displayMessage = formatInboundA2AText(task);
-      await session.send(attached.message, { ...attached.options, runId, displayMessage, locale });
+      const pastedTexts = pastedPartsOf(text);
+      const options = { ...attached.options, pastedTexts, runId, displayMessage, locale };
+      await session.send(attached.message, options);
       stopIfClosed();
       const { status, content, error } = await session.waitForAnswer(runId);
       if (status === 'aborted') throw new Error(t('appAgent.stopped'));

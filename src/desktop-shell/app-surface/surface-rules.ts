@@ -25,13 +25,12 @@ export function needsReload(loaded: SurfaceContent, next: SurfaceContent): boole
   );
 }
 
-/** Covers the fields that a running page depends on. */
+/** Covers the fields that a running page depends on. Publishing changes the version alone. */
 function buildManifestRuntimeSignature(manifest: KivoAppManifest, appRevision: string | null) {
-  const { id, version, capabilities = [], binaries = [], network_allow = [] } = manifest;
+  const { id, capabilities = [], binaries = [], network_allow = [] } = manifest;
   const { outputContract } = manifest;
   return JSON.stringify({
     id,
-    version,
     appRevision,
     capabilities,
     binaries,

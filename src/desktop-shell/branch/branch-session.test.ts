@@ -25,6 +25,14 @@ test('a message is not sent when the switch to the branch is refused', async () 
   await expect(session.preparePrompt('Add tags')).rejects.toThrow('MERGE_ACTIVE');
 });
 
+test('the editor never shows the stable copy, which takes no input, on its way back to the branch', async () => {
+  const session = openSession({ ok: true, noop: true });
+  const shown: unknown[] = [];
+  session.state.subscribe(({ copies }) => copies && shown.push(copies.mode));
+  await Promise.all([session.refresh(), session.refresh(), session.refresh()]);
+  expect(new Set(shown)).toEqual(new Set(['branch']));
+});
+
 test('messages carry the merge context until the review is merged or ignored', async () => {
   const session = openSession({ ok: true, noop: true });
   const review = {
@@ -97,6 +105,23 @@ test('an app returns to its stable copy when its editor closes in a switch, or b
   // A queued request leaves the copy alone that the user is working with.
   await session.preparePrompt('Add tags');
   expect(switches).toHaveLength(3);
+});
+
+test('an editor that is opened again while it still closes shows the branch', async () => {
+  const session = openSession({ ok: true, noop: true });
+  const { getMode, switchMode } = desktopAPI()?.appBranch ?? {};
+  const switches: string[] = [];
+  const reopen = (appId: string, mode: 'branch' | 'main') => {
+    if (switches.push(mode) === 2) session.open();
+    return switchMode?.(appId, mode);
+  };
+  vi.stubGlobal('window', new EventTarget());
+  vi.stubGlobal('desktopAPI', { appBranch: { getMode, switchMode: reopen } });
+  const close = session.open();
+  await expect.poll(() => session.state.getState().copies?.mode).toBe('branch');
+  close();
+  await expect.poll(() => switches).toEqual(['branch', 'main', 'branch']);
+  await expect.poll(() => session.state.getState().copies?.mode).toBe('branch');
 });
 
 test.each(['en', 'zh'] as const)(

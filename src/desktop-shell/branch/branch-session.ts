@@ -52,6 +52,8 @@ export class BranchSession {
   /** The main process reports identical copies as "main", so the chosen tab is remembered here. */
   #prefersBranch = true;
   #isClosed = false;
+  /** The copies were to be read again while an operation was running. */
+  #isOutdated = false;
   /** The last request's. The user may leave it while the agent merges. */
   #requestedReview: IncomingBranchReview | undefined;
 
@@ -88,12 +90,20 @@ export class BranchSession {
 
   async refresh(): Promise<void> {
     const copies = await this.#read();
-    if (!copies) return;
+    // In the middle of a switch, the stable copy would cover the app, and take the keyboard from it.
+    if (this.state.getState().isBusy) this.#isOutdated = true;
+    else if (copies) await this.#follow(copies);
+  }
+
+  async #follow(copies: AppBranchState): Promise<void> {
     // The user is on the Branch tab, and the branch has just come to differ from what is shown.
-    const isWanted = this.#prefersBranch && !this.#isClosed;
-    const isBehind = isWanted && copies.mode === 'main' && differ(copies);
-    const { isBusy, review } = this.state.getState();
-    if (isBehind && !isBusy && !review) return this.switchTo('branch');
+    const isWanted = this.#prefersBranch && !this.#isClosed && !this.state.getState().review;
+    if (isWanted && copies.mode === 'main' && differ(copies)) await this.switchTo('branch');
+    else this.#publish(copies);
+  }
+
+  #publish(copies: AppBranchState): void {
+    const { review } = this.state.getState();
     const mode =
       review || (this.#prefersBranch && !copies.hasBranchChanges) ? 'branch' : copies.mode;
     this.state.setState({ copies: { ...copies, mode } });
@@ -117,8 +127,16 @@ export class BranchSession {
     } catch (error) {
       this.notify(describeFailure(messageOf(error)), true);
     }
-    await this.refresh();
+    let copies = await this.#read();
+    const wasOutdated = this.#isOutdated;
+    while (this.#isOutdated) {
+      this.#isOutdated = false;
+      copies = await this.#read();
+    }
     this.state.setState({ isBusy: false });
+    // Only then, or a switch that is refused would be repeated for ever.
+    if (copies && wasOutdated) await this.#follow(copies);
+    else if (copies) this.#publish(copies);
     if (!wasClosed) void this.#leaveBranch();
   }
 
@@ -184,7 +202,8 @@ export class BranchSession {
     if (!this.#isClosed) return;
     const copies = await this.#read();
     // It may have been opened again.
-    if (this.#isClosed && copies?.mode === 'branch' && differ(copies)) await this.switchTo('main');
+    if (!this.#isClosed || copies?.mode !== 'branch' || !differ(copies)) return;
+    await this.#run('switch', () => this.#switchMode('main'));
   }
 
   async #ignoreReview(): Promise<void> {

@@ -40,7 +40,7 @@ export function ChatView(pane: ChatPane) {
       <AnswerAnnouncer
         key={`${agentId} status`}
         isAnswering={sending}
-        readLast={() => useChatStore.getState().getMessages(agentId).at(-1)?.content}
+        readMessages={() => useChatStore.getState().getMessages(agentId)}
       />
       <div className="mx-auto flex w-full max-w-[51rem] flex-col gap-2 px-6 pb-2 empty:hidden">
         {appId && <WorkflowProgress agentId={agentId} appId={appId} />}

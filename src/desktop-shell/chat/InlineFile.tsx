@@ -3,6 +3,7 @@ import { Download } from 'lucide-react';
 import { type CSSProperties, useEffect, useState } from 'react';
 import type { ChatFileAttachment } from '../../store/chat/message.ts';
 import { useT } from '../../store/translate.ts';
+import { decodeBase64 } from '../data-url.ts';
 import { formatSize, getFileTypeInfo } from './file-types.tsx';
 
 export function InlineFile({ file }: { file: ChatFileAttachment }) {
@@ -56,12 +57,4 @@ function useFileUrl({ data, mimeType }: ChatFileAttachment): string | undefined 
     return () => URL.revokeObjectURL(blobUrl);
   }, [data, mimeType]);
   return url;
-}
-
-function decodeBase64(data: string): Uint8Array<ArrayBuffer> | undefined {
-  try {
-    return Uint8Array.from(atob(data), (character) => character.charCodeAt(0));
-  } catch {
-    return undefined;
-  }
 }

@@ -13,7 +13,7 @@ import { InlineFile } from './InlineFile.tsx';
 import type { MessageRow as Row } from './list/chat-rows.ts';
 import { ImageOmittedBadge, PartialBadge, ResendButton } from './MessageBadges.tsx';
 import { MessageBody } from './MessageBody.tsx';
-import { HarmlessImages } from './renderers/OutsideImage.tsx';
+import { HarmlessAddresses } from './renderers/OutsideImage.tsx';
 import { formattedText } from './text/formatted-text.ts';
 import { copiedText } from './text/message-text.ts';
 import { useCopy } from './use-copy.ts';
@@ -28,7 +28,7 @@ const newMs = 500;
 export const MessageRow = memo(function MessageRow({ row, isStreaming }: MessageRowProps) {
   const { message, card, segment, isFirst, isLast, isGrouped } = row;
   const { role, badges, attachment, attachments, a2aSource, awaitsModel } = message;
-  const { harmlessImages = [] } = message;
+  const harmless = message.harmlessAddresses ?? (role === 'user' ? undefined : []);
   const isFile = attachment || attachments?.length;
   // Only new messages fade in, not rows that scroll into view.
   const [isNew] = useState(() => Date.now() - (creationTime(message.id) ?? 0) < newMs);
@@ -67,9 +67,9 @@ export const MessageRow = memo(function MessageRow({ row, isStreaming }: Message
             </ErrorBoundary>
           )}
           {segment && (
-            <HarmlessImages value={harmlessImages}>
+            <HarmlessAddresses value={harmless}>
               <MessageBody segment={segment} isStreaming={isStreaming && isLast} />
-            </HarmlessImages>
+            </HarmlessAddresses>
           )}
           {isLast && <FilesAndSteps row={row} />}
         </div>
@@ -109,7 +109,7 @@ const renderedFields = [
   'awaitsModel',
   'badges',
   'files',
-  'harmlessImages',
+  'harmlessAddresses',
   'timestamp',
 ] as const satisfies (keyof ChatMessage)[];
 

@@ -1,4 +1,5 @@
 import { Button, IconButton, Input, trackCapturingPopup } from '@kivostrell/ui';
+import { pasteListeners } from '@kivostrell/ui/composer/pasted-texts';
 import { isComposing } from '@kivostrell/ui/input-method';
 import { X } from 'lucide-react';
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
@@ -77,6 +78,7 @@ export function ElementEditBar({ element, onSend, onClose }: ElementEditBarProps
         </div>
         <div className="flex items-center gap-1.5">
           <Input
+            {...pasteListeners}
             autoFocus
             size="sm"
             aria-label={t('elementEdit.placeholder')}

@@ -46,7 +46,10 @@ export function ElementPicker(props: ElementPickerProps) {
       const element =
         message.type === 'qv:element-selected' && parseSelectedElement(message.payload);
       if (!element) return;
-      useChatStore.getState().addSelectedElement({ ...element, id: element.selector });
+      const { addSelectedElement, removeSelectedElement } = useChatStore.getState();
+      // Elements without an id or class share a selector. The chat means the one picked last.
+      removeSelectedElement(element.selector);
+      addSelectedElement({ ...element, id: element.selector });
       setPicked(element);
     });
     return () => {

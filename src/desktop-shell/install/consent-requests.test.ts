@@ -4,12 +4,18 @@ import { MemoryStorage } from '../../../testing/memory-storage.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
-test('installs that ask at the same time are each answered by the user', async () => {
+test('installs that ask at the same time, or before the page loaded, are each answered once by the user', async () => {
   const replies: [string, boolean][] = [];
   const onInstallConsentRequest = vi.fn<(ask: (request: InstallConsentRequest) => void) => void>();
   vi.stubGlobal('localStorage', new MemoryStorage());
+  const requestOf = (name: string): InstallConsentRequest => ({
+    ...{ requestId: name, appId: name, appName: name, appVersion: '1.0.0', source: 'marketplace' },
+    ...(name === 'notes' && { capabilities: [] }),
+    mcp: {},
+  });
   vi.stubGlobal('desktopAPI', {
     onInstallConsentRequest,
+    installConsentPending: async () => [requestOf('notes')],
     installConsentReply: async (...reply: [string, boolean]) => void replies.push(reply),
   });
   const { useUIStore } = await import('../../store/ui/ui-store.ts');
@@ -18,11 +24,8 @@ test('installs that ask at the same time are each answered by the user', async (
   followConsentRequests();
 
   const [ask] = onInstallConsentRequest.mock.lastCall ?? [];
-  for (const name of ['notes', 'timer']) {
-    const app = { requestId: name, appId: name, appName: name, appVersion: '1.0.0' };
-    const needsConsent = name === 'notes';
-    ask?.({ ...app, source: 'marketplace', ...(needsConsent && { capabilities: [] }), mcp: {} });
-  }
+  await vi.waitUntil(() => useUIStore.getState().pendingCapabilityConsent);
+  for (const name of ['notes', 'timer']) ask?.(requestOf(name));
   const consent = await vi.waitUntil(() => useUIStore.getState().pendingCapabilityConsent);
   expect(consent).toMatchObject({ appName: 'notes', mcp: {} });
   expect(useInstallDialogs.getState().mcp).toBeUndefined();

@@ -4,11 +4,22 @@ import { desktopAPI } from '../../desktop-api.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { askInTurn, showInstallDialog } from './install-dialogs.ts';
 
+const known = new Set<string>();
+
+/** Also takes in the requests that were pushed before this page loaded. */
 export function followConsentRequests(): (() => void) | undefined {
-  return desktopAPI()?.onInstallConsentRequest?.(async (request) => {
-    const isApproved = await askInTurn(() => askForConsent(request));
-    await desktopAPI()?.installConsentReply?.(request.requestId, isApproved);
-  });
+  const api = desktopAPI();
+  const stop = api?.onInstallConsentRequest?.(answer);
+  void api?.installConsentPending?.().then((pending) => pending.forEach(answer));
+  return stop;
+}
+
+async function answer(request: InstallConsentRequest): Promise<void> {
+  const { requestId } = request;
+  if (known.has(requestId)) return;
+  known.add(requestId);
+  const isApproved = await askInTurn(() => askForConsent(request));
+  await desktopAPI()?.installConsentReply?.(requestId, isApproved);
 }
 
 async function askForConsent(request: InstallConsentRequest): Promise<boolean> {

@@ -43,15 +43,16 @@ export function PersistentAppSurfaces({ visibleAppId }: { visibleAppId: string |
   }, [visibleAppId]);
 
   const closeToMainChat = useCallback(async (appId: string) => {
+    // What the user types while the app ends is for the chat.
+    showChat();
+    focusComposer();
     try {
-      await appViewAPI.closeFullscreenWindow(appId).catch(() => {});
+      // At once: if the user opens the app again, that must come later.
       await appViewAPI.destroy(appId);
     } finally {
-      const { selectedAppId, editingAppId, setEditingAppId } = useUIStore.getState();
+      const { editingAppId, setEditingAppId } = useUIStore.getState();
       if (editingAppId === appId) setEditingAppId(null);
-      if (selectedAppId === appId) showChat();
       setClosedIds((ids) => [...ids, appId]);
-      setTimeout(focusComposer);
     }
   }, []);
   const remove = useCallback((appId: string) => {

@@ -62,7 +62,7 @@ export function MarketplaceDisclaimer({ onDismiss }: { onDismiss(): void }) {
         }}
       >
         <p className="mb-3 text-muted">{t('marketPage.lastUpdated')}</p>
-        {MARKETPLACE_TERMS[locale === 'zh' ? 'zh' : 'en']}
+        {MARKETPLACE_TERMS[locale]}
       </section>
     </Dialog>
   );

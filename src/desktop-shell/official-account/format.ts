@@ -18,5 +18,5 @@ export function formatLastSeen(time: string, locale: Locale, now = Date.now()): 
   if (hours < 1) return t('official.minutesAgo', { minutes });
   if (days < 1) return t('official.hoursAgo', { hours });
   if (days < 30) return t('official.daysAgo', { days });
-  return date.toLocaleDateString(locale === 'zh' ? 'zh-CN' : 'en-US');
+  return date.toLocaleDateString(locale);
 }

@@ -16,21 +16,21 @@ export function ProviderDropdown(props: {
 }) {
   const { value, options, onChange } = props;
   const t = useT();
-  const isZh = useUIStore((state) => state.locale === 'zh');
+  const locale = useUIStore((state) => state.locale);
   return (
     <SearchableSelect
       label={t('setup.provider')}
       value={findProviderByLegacyLabel(options, value)?.id ?? ''}
       items={options.map((provider) => ({
         value: provider.id,
-        label: localizedProviderLabel(provider, isZh),
+        label: localizedProviderLabel(provider, locale),
         searchText: searchTextOf(provider),
         leading: <ProviderRowLogo provider={provider} size={20} />,
         trailing: <RegionBadge region={provider.region} />,
       }))}
       onChange={(id) => {
         const provider = options.find((option) => option.id === id);
-        onChange(provider ? localizedProviderLabel(provider, isZh) : id);
+        onChange(provider ? localizedProviderLabel(provider, locale) : id);
       }}
       placeholder={t('setup.selectProvider')}
       searchPlaceholder={t('setup.searchProviders')}

@@ -11,7 +11,7 @@ import { ProviderRowLogo } from './ProviderRowLogo.tsx';
 /** Shortcuts to the providers' pages for creating a key. The regional ones are folded away. */
 export function ProviderLogoRow() {
   const t = useT();
-  const isZh = useUIStore((state) => state.locale === 'zh');
+  const locale = useUIStore((state) => state.locale);
   const providers = useOnboardingProviders();
   const [showsAll, setShowsAll] = useState(false);
   const global = providers.filter(({ region }) => region === 'global');
@@ -31,10 +31,10 @@ export function ProviderLogoRow() {
       </div>
       <div className="flex flex-wrap gap-1.5">
         {(showsAll ? providers : global).map((provider) => (
-          <Tooltip key={provider.id} content={localizedProviderLabel(provider, isZh)}>
+          <Tooltip key={provider.id} content={localizedProviderLabel(provider, locale)}>
             <Button
               tone="plain"
-              aria-label={localizedProviderLabel(provider, isZh)}
+              aria-label={localizedProviderLabel(provider, locale)}
               className="grid size-8 place-items-center rounded-lg bg-primary/5 hover:scale-110 motion-safe:transition-transform"
               onClick={() => openInBrowser(provider.dashboardUrl)}
             >

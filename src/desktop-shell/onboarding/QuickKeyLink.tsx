@@ -10,7 +10,7 @@ import { ProviderRowLogo } from './ProviderRowLogo.tsx';
 /** Opens the provider's page for creating an API key. */
 export function QuickKeyLink(props: { provider: ProviderEntry | undefined; active: boolean }) {
   const t = useT();
-  const isZh = useUIStore((state) => state.locale === 'zh');
+  const locale = useUIStore((state) => state.locale);
   const provider = props.active ? props.provider : undefined;
   return (
     <Button
@@ -19,7 +19,7 @@ export function QuickKeyLink(props: { provider: ProviderEntry | undefined; activ
       disabled={!provider}
       title={
         provider
-          ? `${localizedProviderLabel(provider, isZh)} → ${provider.dashboardUrl}`
+          ? `${localizedProviderLabel(provider, locale)} → ${provider.dashboardUrl}`
           : t('setup.pickProviderFirst')
       }
       className="-my-1 ml-auto gap-1.5 text-[length:inherit] enabled:font-semibold enabled:text-accent-text"

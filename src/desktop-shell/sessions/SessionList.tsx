@@ -7,7 +7,7 @@ import { type RefObject, useDeferredValue, useEffect, useRef, useState } from 'r
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useHasOpenQuestion } from '../../store/open-question.ts';
-import { useSessionStore } from '../../store/sessions/session-store.ts';
+import { draftIdOf, useSessionStore } from '../../store/sessions/session-store.ts';
 import { useT } from '../../store/translate.ts';
 import { placeShown } from '../../store/ui/navigation-slice.ts';
 import { readPreference, writePreference } from '../../store/ui/preferences.ts';
@@ -29,7 +29,9 @@ const moveFocus = moveFocusAmong('[data-session]');
 
 export function SessionList({ className }: { className?: string }) {
   const t = useT();
-  const { activeSessionId, ...all } = useSessionStore();
+  const all = useSessionStore();
+  // A click shows at once, also if the conversation takes long to read.
+  const activeSessionId = draftIdOf(all);
   const [typedQuery, setQuery] = useState('');
   // Hundreds of rows that come and go with a letter must not hold up the next one.
   const query = useDeferredValue(typedQuery);

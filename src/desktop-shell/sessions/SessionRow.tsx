@@ -72,7 +72,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
         className="pr-8"
         onFocus={() => onFocus(sessionId)}
         onKeyDown={handleKey}
-        onClick={(event) => void openSession(sessionId).then(() => focusComposerAfterClick(event))}
+        onClick={(event) => void openSession(sessionId, () => focusComposerAfterClick(event))}
       >
         {isWaiting && (
           <span

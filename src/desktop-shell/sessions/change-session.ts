@@ -1,11 +1,16 @@
 // Switching between conversations. Leaving one aborts the agent's run in it, so the user is asked
 // first.
+import { flushSync } from 'react-dom';
 import { create } from 'zustand';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
 import { resetConversationState, runs, stopRun } from '../../bridge/run-dispatch.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../store/chat/message.ts';
-import { isMainChatAnswering, useSessionStore } from '../../store/sessions/session-store.ts';
+import {
+  draftIdOf,
+  isMainChatAnswering,
+  useSessionStore,
+} from '../../store/sessions/session-store.ts';
 import { t } from '../../store/translate.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { focusComposer } from '../chat/composer/focus.ts';
@@ -44,10 +49,9 @@ function stopMainChat(): void {
 export async function startSession(
   appId = MAIN_CHAT_APP_ID,
   title?: string,
-  onShown?: () => void,
 ): Promise<string | null> {
   resetConversationState();
-  return useSessionStore.getState().createSession(appId, title, onShown);
+  return useSessionStore.getState().createSession(appId, title);
 }
 
 /** Reuses the current conversation, and its draft, if the user has not said anything in it. */
@@ -55,7 +59,9 @@ export async function startSessionFromList(): Promise<void> {
   if (!(await mayLeaveSession())) return;
   showChat();
   if (isChatNew()) return useChatStore.getState().clearMessages(MAIN_CHAT_BUCKET);
-  if (await startSession(MAIN_CHAT_APP_ID, undefined, focusComposer)) return;
+  // What the user types now is for the next conversation.
+  focusComposer();
+  if (await startSession()) return;
   const content = t('sessions.newSessionFailed');
   useChatStore.getState().addMessage(MAIN_CHAT_BUCKET, { role: 'assistant', content });
 }
@@ -69,16 +75,17 @@ function isChatNew(): boolean {
   return isUnused && !messages.some(({ role }) => role === 'user');
 }
 
-export async function openSession(sessionId: string): Promise<void> {
-  const { activeSessionId, switchSession } = useSessionStore.getState();
-  if (sessionId !== activeSessionId) {
-    if (!(await mayLeaveSession())) return;
-    // First, so that the composer holds the chat's draft again, and not a selected app's.
-    showChat();
-    resetConversationState();
-    await switchSession(MAIN_CHAT_APP_ID, sessionId);
-  }
+/** `onShown` is called before the conversation has been read. */
+export async function openSession(sessionId: string, onShown?: () => void): Promise<void> {
+  const { switchSession } = useSessionStore.getState();
+  const isOther = sessionId !== draftIdOf(useSessionStore.getState());
+  if (isOther && !(await mayLeaveSession())) return;
+  // First, so that the composer holds the chat's draft again, and not a selected app's.
   showChat();
+  onShown?.();
+  if (!isOther) return;
+  resetConversationState();
+  await switchSession(MAIN_CHAT_APP_ID, sessionId);
 }
 
 export async function removeSession(
@@ -109,4 +116,9 @@ const listedRows = () =>
     row.checkVisibility(),
   );
 
-export const showChat = () => useUIStore.getState().selectAgent(MAIN_CHAT_BUCKET);
+/**
+ * Renders at once, so that the caller can focus the message field. On a busy computer, the user's next keys
+ * already wait, and would come before a timer.
+ */
+export const showChat = (agentId = MAIN_CHAT_BUCKET) =>
+  flushSync(() => useUIStore.getState().selectAgent(agentId));

@@ -17,7 +17,7 @@ import { useUIStore } from '../../store/ui/ui-store.ts';
 import { AppIcon, iconOf } from '../app-icon/AppIcon.tsx';
 import { NameInput } from '../list-rows/NameInput.tsx';
 import { RowMenuButton, useRowMenu } from '../list-rows/RowMenuButton.tsx';
-import { focusAppRow, moveApp, openApp } from './app-actions.ts';
+import { focusAppRow, moveApp, openClickedApp } from './app-actions.ts';
 import type { ListedApp } from './app-sections.ts';
 import { hasOfficialId } from './built-in-apps.ts';
 import { askToDeleteApp } from './DeleteAppDialog.tsx';
@@ -98,7 +98,7 @@ export const AppRow = memo(function AppRow(props: AppRowProps) {
         className="min-h-9.5 gap-2.5 pl-2 text-primary group-focus-within:pr-8 group-hover:pr-8 group-has-aria-expanded:pr-8"
         onFocus={() => useSidebar.setState({ focusedId: appId })}
         onKeyDown={handleKey}
-        onClick={() => openApp(appId)}
+        onClick={(event) => openClickedApp(appId, event)}
       >
         <AppIcon
           {...iconOf(app)}

@@ -29,6 +29,18 @@ export function openApp(appId: string): void {
   useSidebar.setState({ search: '' });
 }
 
+/**
+ * After a mouse click, what the user types is for the app, or for the chat in which it is being edited.
+ * Keyboard activation leaves the focus where it is.
+ */
+export function openClickedApp(appId: string, { detail }: { detail: number }): void {
+  openApp(appId);
+  if (detail === 0) return;
+  const { editingAppId, editorCollapsed } = useUIStore.getState();
+  if (editingAppId === appId && !editorCollapsed) focusChat(appId);
+  else desktopAPI()?.appViewGiveKeyboard?.(appId);
+}
+
 export function editApp(appId: string): void {
   openApp(appId);
   useUIStore.getState().setEditingAppId(appId);
@@ -49,7 +61,6 @@ export function openAppInWindow(appId: string): void {
 export async function closeApp(appId: string): Promise<void> {
   // Leave it first, or the main panel would load it again.
   if (useUIStore.getState().selectedAppId === appId) showChat();
-  await desktopAPI()?.appViewCloseFullscreenWindow?.(appId);
   await desktopAPI()?.appViewDestroy?.(appId);
 }
 

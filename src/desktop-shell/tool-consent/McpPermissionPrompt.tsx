@@ -1,5 +1,5 @@
 import { Button, trackQuestionPopup, useSeen } from '@kivostrell/ui';
-import { type Ref, useRef } from 'react';
+import { useId, useRef } from 'react';
 import type { InlineConfirmRequestEnvelope } from '../../../contracts/ipc/app-tools.ts';
 import { appIdOf, appNameOf } from '../../store/apps/app-entry.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
@@ -17,16 +17,22 @@ interface Props {
 /** A dialog for the main chat's calls, and a banner for all others. */
 export default function McpPermissionPrompt({ request, morePending }: Props) {
   const t = useT();
-  const { kind, caller, op } = request;
+  const titleId = useId();
+  const { appId, toolName, kind, caller, op } = request;
+  const appName = useAppName(appId);
   const callerName = useAppName(caller?.kind === 'app' ? caller.appId : '');
   const heading = {
     agent: t('toolConsent.agentWants'),
     app: t('toolConsent.appWants', { app: callerName }),
     outside: t('toolConsent.outsideWants'),
   }[caller?.kind ?? 'agent'];
+  // A screen reader reads the title first when the question opens.
   const title = (
-    <span className="flex items-center gap-2">
-      <Pill tone={kind === 'write' ? 'danger' : 'warn'}>{kind.toUpperCase()}</Pill> {heading}
+    <span className="flex flex-wrap items-center gap-x-2 gap-y-3">
+      <Pill tone={kind === 'write' ? 'danger' : 'warn'}>{kind.toUpperCase()}</Pill> {heading}{' '}
+      <span className="basis-full font-mono text-sm font-normal wrap-anywhere">
+        {appName} · {toolName}
+      </span>
     </span>
   );
 
@@ -44,13 +50,17 @@ export default function McpPermissionPrompt({ request, morePending }: Props) {
     <section
       ref={trackQuestionPopup}
       role="alertdialog"
-      aria-label={heading}
+      aria-labelledby={titleId}
+      aria-describedby={`${titleId}details`}
       data-inline-confirm-host
       data-mcp-permission-inline
-      className="fixed right-4 bottom-4 z-40 flex w-95 max-w-[calc(100vw-2rem)] flex-col gap-3 rounded-[10px] border border-warn bg-raised p-4 shadow-lg"
+      // Above the message fields, also that of an app's agent with a task below it.
+      className="fixed right-4 bottom-52 z-40 flex max-h-[calc(100vh-14rem)] w-95 max-w-[calc(100vw-2rem)] flex-col gap-3 overflow-y-auto rounded-[10px] border border-warn bg-raised p-4 shadow-lg"
     >
-      <h2 className="font-semibold wrap-anywhere">{title}</h2>
-      <CallDetails request={request} />
+      <h2 id={titleId} className="font-semibold wrap-anywhere">
+        {title}
+      </h2>
+      <CallDetails id={`${titleId}details`} request={request} />
       {!caller && <p className="text-xs text-muted italic">{t('toolConsent.agentWaits')}</p>}
       <Choices request={request} />
       <p data-question-hint className="text-right text-xs text-muted">
@@ -65,19 +75,16 @@ export default function McpPermissionPrompt({ request, morePending }: Props) {
   );
 }
 
-function CallDetails({ request, ref }: Pick<Props, 'request'> & { ref?: Ref<HTMLDivElement> }) {
+function CallDetails({ request, id }: Pick<Props, 'request'> & { id?: string }) {
   const t = useT();
-  const { appId, toolName, kind, argsSummary } = request;
+  const { appId, kind, argsSummary } = request;
   const appName = useAppName(appId);
   return (
     <div
-      ref={ref}
+      id={id}
       tabIndex={-1}
-      className="flex flex-col gap-2 font-mono outline-none wrap-anywhere"
+      className="flex flex-col gap-2 font-mono has-[pre]:min-h-8 outline-none wrap-anywhere empty:hidden"
     >
-      <p>
-        {appName} · {toolName}
-      </p>
       {argsSummary && (
         <pre
           // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, also by keyboard

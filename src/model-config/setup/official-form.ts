@@ -44,7 +44,7 @@ export function handleKeyChange(apiKey: string): void {
     return;
   }
   const providers = getOnboardingProviders();
-  const label = detectLegacyLabelByApiKey(apiKey, providers, isZh());
+  const label = detectLegacyLabelByApiKey(apiKey, providers, useUIStore.getState().locale);
   const provider = findProviderByLegacyLabel(providers, label ?? form.selectedLabel);
   if (label && provider) {
     const isNew = provider !== selectedProviderOf(form, providers);
@@ -144,8 +144,6 @@ export function stopOfficialForm(): void {
   cancelTypingPause();
   fetchRun++;
 }
-
-const isZh = (): boolean => useUIStore.getState().locale === 'zh';
 
 function modelFor(provider: ProviderEntry): { model?: string } {
   const model = defaultModelId(provider);

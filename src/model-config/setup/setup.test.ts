@@ -19,6 +19,7 @@ import {
   normalizeCustomBaseUrl,
   openSetup,
   previewSavedConfig,
+  runFetchCustomModels,
   selectConfigMode,
   useSetupForm,
 } from './index.ts';
@@ -88,8 +89,11 @@ test('an address with any text as its key is probed, tested, saved and found aga
     onTestFinished(() => server.close());
     await enter(server.url, 'x', 'local-model');
     expect(form().probe.selected, protocol).toBe(protocol);
-    // The models are asked for beside the probe.
-    await vi.waitFor(() => expect(form().customFetchedModels).toEqual(['local-model']));
+    // The models are asked for beside the probe, and again by a button if the server took too long.
+    await vi.waitFor(async () => {
+      if (form().hasNoModelList) await runFetchCustomModels();
+      expect(form().customFetchedModels).toEqual(['local-model']);
+    });
     await handleSave(embedded);
     expect(form().saveStatus, form().saveError ?? '').toBe('success');
     expect(useKivoAgentBridge.getState().engineStatus).toBe('running');

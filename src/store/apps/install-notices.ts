@@ -35,6 +35,7 @@ export function startAppRegistry(): void {
     ),
   );
   desktopAPI()?.onMcpAppInstalled?.(({ app_id }) => void refreshAppFromDisk(app_id));
+  desktopAPI()?.onAppChanged?.(({ appId }) => void refreshAppFromDisk(appId));
   desktopAPI()?.kivoagentOnAppInstalled?.(({ appId }) => void refreshAppFromDisk(appId));
   desktopAPI()?.onAppUpdateProgress?.(noteUpdateProgress);
   desktopAPI()?.onAppUpdateInstalled?.((notice) => void takeInUpdate(notice));

@@ -24,13 +24,14 @@ test('messages added before hydration or while a session loads are kept', async 
   expect(stored()).toContain('Early');
 
   const { promise: history, resolve: load } = Promise.withResolvers<object>();
+  const readHistory = vi.fn(() => history);
   vi.stubGlobal('desktopAPI', {
     kivoagentSessionSwitch: async () => ({ ok: true }),
     kivoagentSessionList: async () => ({ sessions: [], activeSessionId: 's' }),
-    kivoagentSessionHistory: () => history,
+    kivoagentSessionHistory: readHistory,
   });
   const switched = useSessionStore.getState().switchSession('main-chat', 's');
-  await vi.waitFor(() => expect(useSessionStore.getState().activeSessionId).toBe('s'));
+  await vi.waitFor(() => expect(readHistory).toHaveBeenCalled());
   chat().addMessage(main, { role: 'user', content: 'Quick' });
   load({ ok: true, messages: [{ role: 'assistant', content: 'Of this session' }] });
   await switched;

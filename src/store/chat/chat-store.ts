@@ -27,7 +27,7 @@ import {
 } from './stream-text.ts';
 
 export const RENDER_WINDOW_DEFAULT = 80;
-const RENDER_WINDOW_EXPAND_STEP = 50;
+export const RENDER_WINDOW_EXPAND_STEP = 50;
 
 type NewMessage = Pick<ChatMessage, 'role' | 'content'> &
   Partial<
@@ -56,7 +56,7 @@ interface MessageSlice {
   updateLastMessage(
     bucketId: string,
     text: string | null | undefined,
-    harmlessImages?: string[],
+    harmlessAddresses?: string[],
   ): void;
   addFileToLastMessage(bucketId: string, file: ChatFileAttachment): void;
   addBadgeToLastMessage(bucketId: string, badge: ImageOmittedBadge): void;
@@ -154,12 +154,12 @@ export const useChatStore = create<ChatState>()((set, get, store) => {
     getTurn: turnOf,
     resumeTurn: putTurn,
 
-    updateLastMessage(bucketId, text, harmlessImages) {
+    updateLastMessage(bucketId, text, harmlessAddresses) {
       const messages = messagesOf(bucketId);
       const target = findTextTarget(messages, turnOf(bucketId).messageId);
       if (target?.role === 'assistant' && !isCard(target)) {
         const content = asProse(text || '');
-        const change = { content, ...(harmlessImages && { harmlessImages }) };
+        const change = { content, ...(harmlessAddresses && { harmlessAddresses }) };
         put(bucketId, replaceMessage(messages, target, change));
       }
       save();

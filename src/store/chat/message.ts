@@ -15,8 +15,8 @@ export interface ChatMessage {
   isUndelivered?: true;
   /** No model got this text, or the program ended first. It goes with the next one. */
   awaitsModel?: true;
-  /** Images in the text that load by themselves, since their addresses give nothing away. */
-  harmlessImages?: string[];
+  /** Addresses in the text that give nothing away: of images that load by themselves, and of links. */
+  harmlessAddresses?: string[];
   /** Sent by the agent; held in memory only. */
   files?: ChatFileAttachment[];
   attachments?: AttachmentMeta[];

@@ -6,12 +6,20 @@ import { useUIStore } from '../ui/ui-store.ts';
 import { useSessionStore } from './session-store.ts';
 
 const sessions: unknown[] = [];
+let canCreate = true;
+let activeSessionId = 'old';
 vi.mock('../../desktop-api.ts', () => ({
   desktopAPI: () => ({
-    kivoagentSessionCreate: async () => ({ ok: true, sessionId: 'new' }),
-    kivoagentSessionSwitch: async () => ({ ok: true }),
+    kivoagentSessionCreate: async () => {
+      if (canCreate) activeSessionId = 'new';
+      return { ok: canCreate, sessionId: 'new' };
+    },
+    kivoagentSessionSwitch: async (_appId: string, sessionId: string) => {
+      activeSessionId = sessionId;
+      return { ok: true };
+    },
     kivoagentSessionDelete: async () => ({ ok: true }),
-    kivoagentSessionList: async () => ({ sessions, activeSessionId: 'old' }),
+    kivoagentSessionList: async () => ({ sessions, activeSessionId }),
     kivoagentSessionHistory: async () => ({
       ok: true,
       messages: [{ role: 'user', content: 'Hi' }],
@@ -59,12 +67,52 @@ test('a conversation keeps its draft when the next one begins behind an open app
   expect([...storage.values()].join()).not.toContain('thought');
 });
 
-test('who begins a conversation can write in it before the list is read anew', async () => {
-  const activeIds: unknown[] = [];
-  const noteActive = () => activeIds.push(useSessionStore.getState().activeSessionId);
-  await useSessionStore.getState().createSession('main-chat', undefined, noteActive);
-  noteActive();
-  expect(activeIds).toEqual(['new', 'old']);
+test('what is typed while a conversation is being opened is for that one', async () => {
+  const { createSession, switchSession } = useSessionStore.getState();
+  const { setInputText } = useChatStore.getState();
+  const draft = () => useChatStore.getState().inputText;
+  const write = async (text: string, opened: Promise<unknown>) => {
+    setInputText(text);
+    await opened;
+    return draft();
+  };
+  useSessionStore.setState({ activeSessionId: 'first' });
+  setInputText('Half a thought');
+  canCreate = false;
+  expect(await write('Hello', createSession('main-chat'))).toBe('Half a thought');
+  canCreate = true;
+  const created = createSession('main-chat');
+  expect(draft()).toBe('Hello');
+  expect(await write('Hello there', created)).toBe('Hello there');
+  expect(await write('Good morning', switchSession('main-chat', 'third'))).toBe('Good morning');
+  await switchSession('main-chat', 'first');
+  expect(draft()).toBe('Half a thought');
+  expect(useSessionStore.getState().opening).toBeNull();
+});
+
+test('a conversation shows its own messages, and what was sent to it while it was being opened', async () => {
+  const { createSession, switchSession } = useSessionStore.getState();
+  const { addMessage, getMessages, setMessages } = useChatStore.getState();
+  const send = async (content: string) => {
+    await useSessionStore.getState().opening?.isOver;
+    addMessage(MAIN_CHAT_BUCKET, { role: 'user', content });
+  };
+  const shown = () => getMessages(MAIN_CHAT_BUCKET).map(({ content }) => content);
+  for (const sessionId of ['first', 'second', 'third']) {
+    sessions.push({ sessionId, updated: new Date(0).toISOString() });
+  }
+  onTestFinished(() => void sessions.splice(0));
+  useSessionStore.setState({ activeSessionId: 'first', currentAppId: 'main-chat' });
+  setMessages(MAIN_CHAT_BUCKET, []);
+  await send('To the first');
+  await Promise.all([createSession('main-chat'), send('To the new one')]);
+  expect(shown()).toEqual(['To the new one']);
+  // The user clicks one, but then another.
+  await Promise.all([switchSession('main-chat', 'second'), switchSession('main-chat', 'third')]);
+  await switchSession('main-chat', 'second');
+  expect(shown()).toEqual(['Hi', 'This turn was interrupted']);
+  await Promise.all([switchSession('main-chat', 'first'), send('Again to the first')]);
+  expect(shown()).toEqual(['To the first', 'This turn was interrupted', 'Again to the first']);
 });
 
 test('a message that never reached the agent stays in its conversation after a restart', async () => {

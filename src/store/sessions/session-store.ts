@@ -27,17 +27,22 @@ interface SessionState {
   activeSessionId: string | null;
   loading: boolean;
   currentAppId: string | null;
+  /** The composer holds the next session's draft already. Nothing may be sent before it is open. */
+  opening: { draftId: string; isOver: Promise<void> } | null;
 
   fetchSessions(appId: string): Promise<void>;
   /** The active session, created when the engine has none; the chat stays as it is. */
   ensureActiveSession(appId: string, title?: string): Promise<string | null>;
-  /** In the main chat, `onShown` is called before the list is read anew, which can take long. */
-  createSession(appId: string, title?: string, onShown?: () => void): Promise<string | null>;
+  createSession(appId: string, title?: string): Promise<string | null>;
   switchSession(appId: string, sessionId: string): Promise<void>;
   renameSession(appId: string, sessionId: string, title: string): Promise<void>;
   archiveSession(appId: string, sessionId: string): Promise<void>;
   deleteSession(appId: string, sessionId: string): Promise<void>;
 }
+
+/** Whose draft the main chat's composer holds. */
+export const draftIdOf = ({ opening, activeSessionId }: SessionState): string | null =>
+  opening?.draftId ?? activeSessionId;
 
 const chat = () => useChatStore.getState();
 
@@ -56,6 +61,8 @@ const leftChatKey = (sessionId: string) => `kivostrell-left-chat:${sessionId}`;
 const SHOWN_KEY = 'kivostrell-shown-session';
 /** A run that is stopped by leaving its chat updates the session up to this much later. */
 const LEAVE_GRACE_MS = 5_000;
+/** Of a session that has no id yet. */
+const NEXT_DRAFT = 'next';
 
 export const useSessionStore = create<SessionState>()((set, get) => {
   const cacheChat = () => {
@@ -67,10 +74,36 @@ export const useSessionStore = create<SessionState>()((set, get) => {
   /** Each session keeps its own draft. */
   const switchDraft = (from: string, to: string) =>
     withMainChatInput(() => chat().switchAppInput(from, to));
-  const leaveChat = (nextId: string) => {
-    const { activeSessionId } = get();
-    if (activeSessionId) switchDraft(activeSessionId, nextId);
-    cacheChat();
+  /** `open` tells the id of the main chat's next session, or null if it can't be opened. */
+  const openNext = async (
+    draftId: string,
+    open: () => Promise<string | null>,
+    show: (sessionId: string) => unknown,
+  ) => {
+    const { opening: earlier } = get();
+    const from = draftIdOf(get());
+    // What the user types meanwhile is for the next session.
+    if (from) switchDraft(from, draftId);
+    const { promise: isOver, resolve } = Promise.withResolvers<void>();
+    const opening = { draftId, isOver };
+    set({ opening });
+    // Until then, the chat may hold the messages of neither session.
+    await earlier?.isOver;
+    let sessionId: string | null = null;
+    try {
+      sessionId = await open();
+      if (sessionId) {
+        cacheChat();
+        await show(sessionId);
+      }
+      return sessionId;
+    } finally {
+      const isLast = get().opening === opening;
+      const { activeSessionId } = get();
+      set({ activeSessionId: sessionId ?? activeSessionId, ...(isLast && { opening: null }) });
+      if (isLast && !sessionId && activeSessionId) switchDraft(draftId, activeSessionId);
+      resolve();
+    }
   };
   /** False when the session isn't cached, or has changed since it was left. */
   const restoreCachedChat = (sessionId: string): boolean => {
@@ -89,6 +122,7 @@ export const useSessionStore = create<SessionState>()((set, get) => {
     appId: string,
     sessionId: string,
   ) => {
+    await get().opening?.isOver;
     const answer = await desktopAPI()?.[method]?.(appId, sessionId);
     if (!answer?.ok) return;
     const isActive = get().activeSessionId === sessionId;
@@ -112,6 +146,7 @@ export const useSessionStore = create<SessionState>()((set, get) => {
     activeSessionId: null,
     loading: false,
     currentAppId: null,
+    opening: null,
 
     async fetchSessions(appId) {
       const previousAppId = get().currentAppId;
@@ -123,6 +158,9 @@ export const useSessionStore = create<SessionState>()((set, get) => {
         set({ loading: false });
         return;
       }
+      const { opening } = get();
+      // The list may name the next session already, whose messages are not shown yet.
+      if (opening) return opening.isOver.then(() => get().fetchSessions(appId));
       const { activeSessionId } = listed;
       const shownId = get().activeSessionId ?? readPreference(SHOWN_KEY) ?? activeSessionId;
       set({ ...listed, loading: false });
@@ -177,36 +215,38 @@ export const useSessionStore = create<SessionState>()((set, get) => {
       }
     },
 
-    async createSession(appId, title, onShown) {
-      const answer = await desktopAPI()?.kivoagentSessionCreate?.(appId, title);
-      const sessionId = answer?.ok ? answer.sessionId : undefined;
+    async createSession(appId, title) {
+      const create = async () => {
+        const answer = await desktopAPI()?.kivoagentSessionCreate?.(appId, title);
+        return (answer?.ok && answer.sessionId) || null;
+      };
+      // An app's pane has a chat of its own, and the session list belongs to the main chat.
+      const isMain = appId === MAIN_CHAT_APP_ID;
+      const bucket = isMain ? MAIN_CHAT_BUCKET : editChatAgentId(appId);
+      const empty = () => chat().clearMessages(bucket);
+      const sessionId = await (isMain ? openNext(NEXT_DRAFT, create, empty) : create());
       if (!sessionId) return null;
+      if (!isMain) empty();
       desktopAPI()
         ?.trackEvent?.('session_start', { appId, sessionId })
         .catch(() => {});
-      // An app's pane has a chat of its own, and the session list belongs to the main chat.
-      if (appId !== MAIN_CHAT_APP_ID) {
-        chat().clearMessages(editChatAgentId(appId));
-        return sessionId;
-      }
-      leaveChat(sessionId);
-      set({ activeSessionId: sessionId });
-      chat().clearMessages(MAIN_CHAT_BUCKET);
-      onShown?.();
-      await get().fetchSessions(appId);
+      if (isMain) await get().fetchSessions(appId);
       return sessionId;
     },
 
     async switchSession(appId, sessionId) {
-      const answer = await desktopAPI()?.kivoagentSessionSwitch?.(appId, sessionId);
-      if (!answer?.ok) return;
-      leaveChat(sessionId);
-      set({ activeSessionId: sessionId });
-      const isStillActive = () => get().activeSessionId === sessionId;
-      const listed = await listSessions(appId).catch(() => undefined);
-      if (!isStillActive()) return;
-      if (listed) set({ ...listed, currentAppId: appId });
-      if (!restoreCachedChat(sessionId)) await loadHistoryIntoChat(appId, sessionId, isStillActive);
+      const open = async () => {
+        const answer = await desktopAPI()?.kivoagentSessionSwitch?.(appId, sessionId);
+        return answer?.ok ? sessionId : null;
+      };
+      await openNext(sessionId, open, async () => {
+        const listed = await listSessions(appId).catch(() => undefined);
+        if (listed) {
+          const { sessions, archivedSessions } = listed;
+          set({ sessions, archivedSessions, currentAppId: appId });
+        }
+        if (!restoreCachedChat(sessionId)) await loadHistoryIntoChat(appId, sessionId);
+      });
     },
 
     async renameSession(appId, sessionId, title) {
@@ -302,7 +342,7 @@ const newestFirst = (sessions: SessionEntry[]) =>
 async function loadHistoryIntoChat(
   appId: string,
   sessionId: string,
-  isStillActive: () => boolean,
+  isStillActive = () => true,
 ): Promise<void> {
   const shown = chat().getMessages(MAIN_CHAT_BUCKET);
   const replaced = new Set(shown.map(({ id }) => id));

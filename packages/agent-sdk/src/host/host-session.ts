@@ -160,10 +160,11 @@ export class HostSession implements SessionRecord {
 
   /** Never rejects, and ends with exactly one `done` or `error`. */
   async #run(runId: string, params: SendParams, signal: AbortSignal): Promise<void> {
-    const { message, displayMessage = message, attachedPaths, locale } = params;
+    const { message, displayMessage = message, attachedPaths, pastedTexts, locale } = params;
     for (const path of attachedPaths) this.attachedPaths.add(path);
     const earlierMessages = chooseEarlierMessages(this.#messages);
-    this.#emit({ type: 'run_started', runId, displayMessage, timestamp: Date.now() });
+    const timestamp = Date.now();
+    this.#emit({ type: 'run_started', runId, displayMessage, pastedTexts, timestamp });
     let failure: { message: string; code?: string } | undefined;
     try {
       const events = this.#options.run(this, {

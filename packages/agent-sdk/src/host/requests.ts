@@ -1,4 +1,5 @@
 // The host's methods and their parameters, which may come from an untrusted page.
+import { imageTypes } from '@kivostrell/kivoagent/images';
 import { z } from 'zod';
 
 const sessionId = z.string();
@@ -7,7 +8,7 @@ const imageBlock = z.object({
   type: z.literal('image'),
   source: z.object({
     type: z.literal('base64'),
-    mediaType: z.enum(['image/png', 'image/jpeg', 'image/gif', 'image/webp']),
+    mediaType: z.enum(imageTypes),
     data: z.string(),
   }),
 });
@@ -28,6 +29,8 @@ const sendParams = z.object({
   attachments: z.array(imageBlock).max(10).default([]),
   /** Files and folders that the agent may read. Only the shell may name any. */
   attachedPaths: z.array(z.string()).default([]),
+  /** The parts of the message that the user has pasted, so that others may have written them. */
+  pastedTexts: z.array(z.string()).default([]),
   systemPrompt: z.string().optional(),
   locale: z.string().optional(),
 });

@@ -3,8 +3,9 @@ import { z } from 'zod';
 import type { AgentTool } from './tool.ts';
 
 /**
- * Has the agent judge a message before it can change anything. Every run offers it, though only some
- * begin closed: with other tools, a provider would not find the beginning of the prompt in its cache.
+ * Has the agent judge a message before it can change anything. `kivoapp` always offers it, though only
+ * some runs begin closed: with other tools, a provider would not find the beginning of the prompt in its
+ * cache.
  */
 export const beginChangesTool: AgentTool = defineTool({
   name: 'BeginChanges',

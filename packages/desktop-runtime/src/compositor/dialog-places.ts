@@ -45,10 +45,7 @@ export function createDialogPlaces(
       mayCoverOthers: true,
       open(dialog, takeFocus) {
         dialog.classList.add('beside');
-        const hint = document.createElement('p');
-        hint.className = 'hint';
-        hint.textContent = getTexts().enterDialog;
-        dialog.append(hint);
+        addHint(dialog);
         const lend = () => {
           if (!dialog.contains(document.activeElement)) returnKeyboard = focus.lend();
         };
@@ -75,6 +72,7 @@ export function createDialogPlaces(
         if (document.fullscreenElement) void document.exitFullscreen();
         // `show` would focus the dialog.
         dialog.open = true;
+        announce(dialog);
       },
       close(dialog) {
         const hadFocus = dialog.contains(document.activeElement);
@@ -103,9 +101,11 @@ export function createDialogPlaces(
           event.preventDefault();
           takeFocus();
         });
+        addHint(dialog);
         cover.append(dialog);
         dialog.open = true;
         if (isAsked) takeFocus();
+        else announce(dialog);
       },
       close: (dialog: HTMLDialogElement) => dialog.remove(),
       enter() {
@@ -114,6 +114,19 @@ export function createDialogPlaces(
       },
       returnKeyboard: (fallback?: HTMLElement) => returnKeyboard(fallback),
     };
+  }
+
+  function addHint(dialog: HTMLDialogElement): void {
+    const hint = document.createElement('p');
+    hint.className = 'hint';
+    hint.textContent = getTexts().enterDialog;
+    dialog.append(hint);
+  }
+
+  /** The focus stays where it is, so a screen reader would say nothing of the dialog. */
+  function announce({ ariaLabel, ariaDescription }: HTMLDialogElement): void {
+    const texts = [ariaLabel, ariaDescription, getTexts().enterDialog];
+    document.ariaNotify?.(texts.filter(Boolean).join('\n'));
   }
 
   /** Only a modal dialog reports Escape as its cancellation. */

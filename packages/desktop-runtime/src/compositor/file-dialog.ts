@@ -68,7 +68,7 @@ export function showFileDialog(
   add(dialog, 'h1', 'headline', dialog.ariaLabel);
   const top = add(dialog, 'div', 'path');
   const up = add(top, 'button', 'button', '↑');
-  up.title = texts.parentFolder;
+  up.title = up.ariaLabel = texts.parentFolder;
   const pathField = add(top, 'input', 'field');
   pathField.ariaLabel = texts.folder;
   const places = add(dialog, 'nav', 'places');
@@ -124,7 +124,7 @@ export function showFileDialog(
   function render(): void {
     if (!folder) return;
     const { path, file } = folder;
-    pathField.value = path;
+    pathField.value = list.ariaLabel = path;
     entries.show(folder.entries.filter(isWanted));
     const note = folder.error ?? (list.childElementCount ? undefined : 'emptyFolder');
     if (note) add(list, 'p', 'note', texts[note]);

@@ -59,6 +59,8 @@ export function createFileList(
     if (!keepsOthers) for (const { row } of rows) row.ariaSelected = 'false';
     one.row.ariaSelected = String(mustSelect);
     one.row.scrollIntoView({ block: 'nearest' });
+    // The list keeps the focus, and a screen reader reads this row.
+    list.ariaActiveDescendantElement = one.row;
     onSelect();
   }
 

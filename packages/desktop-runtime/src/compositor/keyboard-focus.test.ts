@@ -183,6 +183,23 @@ test('what comes and goes beside the user leaves the keyboard where the user typ
       await press('Enter', '\r');
     }
   };
+  /** Meanwhile the app is hidden, and its dialog with it: F6 leads to what else waits. */
+  const leaveAlert = async () => {
+    (desktop.typing as TypingWatch).noteAct(view.page);
+    void alert();
+    await expect.poll(hasFocus('dialog')).toBe(true);
+    await clickInto('chat');
+    await press('End');
+    view.setVisible(false);
+    const enterOther = vi.fn();
+    const stopWaiting = desktop.dialogs.wait(enterOther);
+    await expect.poll(() => press('F6').then(() => enterOther.mock.calls.length)).not.toBe(0);
+    stopWaiting();
+    view.setVisible(true);
+    await enterDialog();
+    await press('Enter', '\r');
+    await expect.poll(isOpen('dialog')).toBe(false);
+  };
   const typeWhileReloading = async () => {
     void view.page.run('reloadItself()').catch(() => {});
     await typeFast('0123456789');
@@ -221,6 +238,7 @@ test('what comes and goes beside the user leaves the keyboard where the user typ
       },
     ],
     ['chat', 'the user closes an alert of the app', () => openAndClose(alert, 'Escape')],
+    ['chat', 'the user leaves an alert that has the keyboard, and closes it later', leaveAlert],
     ['chat', 'questions open by themselves', askUnasked],
     [
       'chat',

@@ -28,17 +28,20 @@ export function showMessageBox(
 
   const dialog = make('dialog', 'dialog message-box') as HTMLDialogElement;
   dialog.setAttribute('role', type === 'info' ? 'dialog' : 'alertdialog');
-  dialog.setAttribute('aria-labelledby', 'box-message');
-  add(dialog, 'div', `sign ${type}`, { info: 'i', question: '?', warning: '!', error: '×' }[type]);
+  dialog.ariaLabel = [source, message].filter(Boolean).join(': ');
+  dialog.ariaDescription = detail ?? null;
+  const sign = { info: 'i', question: '?', warning: '!', error: '×' }[type];
+  add(dialog, 'div', `sign ${type}`, sign).ariaHidden = 'true';
   const words = add(dialog, 'div', 'words');
   if (source) add(words, 'p', 'source', source);
-  add(words, 'h1', 'headline', message).id = 'box-message';
+  add(words, 'h1', 'headline', message);
   if (detail) add(words, 'p', 'detail', detail);
   if (image) Object.assign(add(words, 'img', 'illustration'), { src: image, alt: '' });
   let field: HTMLInputElement | undefined;
   if (input !== undefined) {
     field = add(words, 'input', 'field') as HTMLInputElement;
     field.value = input;
+    field.ariaLabel = message;
   }
   let check: HTMLInputElement | undefined;
   if (checkbox) {

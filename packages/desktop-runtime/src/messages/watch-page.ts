@@ -41,13 +41,9 @@ export function watchPage(
   const reportPointer = (event: Event) => event.isTrusted && notice('pointer-down', undefined);
   addEventListener('pointerdown', reportPointer, { capture: true, passive: true });
   // Enter and Space click a button. A menu item is no button, so its page does that itself.
-  let pressed: EventTarget | null = null;
-  const notePress = ({ isTrusted, key, target }: KeyboardEvent) => {
-    if (!isTrusted || (key !== 'Enter' && key !== ' ')) return;
-    pressed = target;
-    setTimeout(() => {
-      pressed = null;
-    });
+  let press: KeyboardEvent | undefined;
+  const notePress = (event: KeyboardEvent) => {
+    if (event.isTrusted && (event.key === 'Enter' || event.key === ' ')) press = event;
   };
   addEventListener('keydown', notePress, { capture: true, passive: true });
   // After a click into a text, the user types.
@@ -56,8 +52,8 @@ export function watchPage(
   const reportAct = (event: MouseEvent) => {
     const target = event.composedPath()[0] as HTMLElement;
     const isText = target.isContentEditable || target.matches?.(fields);
-    if (event.isTrusted || event.target === pressed)
-      notice(isText ? 'pointer-down' : 'act', undefined);
+    const isByKey = press?.eventPhase !== Event.NONE && press?.target === event.target;
+    if (event.isTrusted || isByKey) notice(isText ? 'pointer-down' : 'act', undefined);
   };
   addEventListener('click', reportAct, { capture: true, passive: true });
   // Whoever stops in the middle of a text goes on in it. One that is sent leaves its field by then.

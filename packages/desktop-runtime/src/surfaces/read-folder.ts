@@ -2,7 +2,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { systemTools } from '@kivostrell/node-kit/system-tools';
-import { findUserFolder } from '@kivostrell/node-kit/user-folders';
+import { expandHome, findUserFolder } from '@kivostrell/node-kit/user-folders';
 import type { FolderListing } from '../compositor/file-dialog.ts';
 import type { FolderEntry } from '../compositor/file-list.ts';
 
@@ -33,9 +33,9 @@ export async function readFolder(path: string, base: string): Promise<FolderList
 }
 
 function normalizePath(path: string): string {
-  if (process.platform !== 'win32') return path.replace(/^~(?=$|\/)/, homedir());
+  const expanded = expandHome(path);
   // "C:" would be the working directory on that drive.
-  return path.replace(/^~(?=$|[\\/])/, homedir()).replace(/^[a-z]:$/i, '$&\\');
+  return process.platform === 'win32' ? expanded.replace(/^[a-z]:$/i, '$&\\') : expanded;
 }
 
 async function readEntry(folder: string, name: string): Promise<FolderEntry | undefined> {

@@ -7,11 +7,11 @@ const ENTER_ID = 999_999;
 const F6 = { id: ENTER_ID, key: 'f6', control: false, alt: false, shift: false, meta: false };
 
 /**
- * The dialogs that nobody has asked for, of the runtime and of pages. The user types beside them; F6
- * enters the latest, and those of the window itself first, since they lie on top.
+ * The dialogs beside which the user can type, of the runtime and of pages. F6 enters the latest, and those
+ * of the window itself first, since they lie on top.
  */
 export class WaitingDialogs {
-  #entrances = new Set<{ enter(): void; isOnTop: boolean }>();
+  #entrances = new Set<{ enter(): void; isOnTop: boolean; isShown(): boolean }>();
   #onChange: () => void;
 
   constructor(onChange: () => void) {
@@ -24,16 +24,16 @@ export class WaitingDialogs {
   }
 
   /** For a dialog that the window itself renders. */
-  addIn(window: Window, request: number): Remove {
+  addIn(window: Window, request: number, isShown?: () => boolean): Remove {
     const enter = async () => {
       if (!window.isFocused) await window.focus();
       window.compositor.run({ do: 'enter-dialog', request });
     };
-    return this.add(enter, true);
+    return this.add(enter, true, isShown);
   }
 
-  add(enter: () => void, isOnTop = false): Remove {
-    const entrance = { enter, isOnTop };
+  add(enter: () => void, isOnTop = false, isShown = () => true): Remove {
+    const entrance = { enter, isOnTop, isShown };
     this.#entrances.add(entrance);
     if (this.#entrances.size === 1) this.#onChange();
     return () => {
@@ -44,7 +44,7 @@ export class WaitingDialogs {
   /** False if the accelerator is another one. */
   use(id: number): boolean {
     if (id !== ENTER_ID) return false;
-    const entrances = [...this.#entrances];
+    const entrances = [...this.#entrances].filter(({ isShown }) => isShown());
     (entrances.findLast(({ isOnTop }) => isOnTop) ?? entrances.at(-1))?.enter();
     return true;
   }

@@ -3,7 +3,9 @@ import { readFile } from 'node:fs/promises';
 import { parentPort, workerData } from 'node:worker_threads';
 import { messageOf } from '@kivostrell/node-kit/message-of';
 import { OfficeFile } from './office-file.ts';
-import type { Block, DocumentKind, DocumentReply, DocumentRequest } from './read-document.ts';
+import { isOpenDocument, readOpenDocument } from './open-document.ts';
+import type { Block, DocumentReply, DocumentRequest } from './read-document.ts';
+import type { DocumentReader } from './readers.ts';
 import { readSheets } from './spreadsheet.ts';
 import { readSlides, readWord } from './text-documents.ts';
 
@@ -13,16 +15,21 @@ const maxReplyLength = 60_000;
 /** The model is sent only a few images at a time. */
 const maxImages = 5;
 
-const parsers: Record<DocumentKind, (bytes: Buffer) => Promise<Blocks>> = {
-  pdf: async (bytes) => (await import('./pdf.ts')).readPdf(bytes),
-  docx: async (bytes) => readWord(new OfficeFile(bytes)),
-  xlsx: async (bytes) => readSheets(new OfficeFile(bytes)),
-  pptx: async (bytes) => readSlides(new OfficeFile(bytes)),
+const office = (readParts: (file: OfficeFile) => Blocks) => async (bytes: Buffer) => {
+  const file = new OfficeFile(bytes);
+  return isOpenDocument(file) ? readOpenDocument(file) : readParts(file);
 };
 
-async function read({ kind, absolutePath, offset }: DocumentRequest): Promise<DocumentReply> {
+const parsers: Record<DocumentReader, (bytes: Buffer) => Promise<Blocks>> = {
+  read_pdf: async (bytes) => (await import('./pdf.ts')).readPdf(bytes),
+  read_docx: office(readWord),
+  read_xlsx: office(readSheets),
+  read_pptx: office(readSlides),
+};
+
+async function read({ reader, absolutePath, offset }: DocumentRequest): Promise<DocumentReply> {
   const bytes = await readFile(absolutePath);
-  const blocks = await parsers[kind](bytes);
+  const blocks = await parsers[reader](bytes);
   const shown: string[] = [];
   const images: string[] = [];
   const reply = (end = '') => ({ text: shown.join('\n') + end, images });

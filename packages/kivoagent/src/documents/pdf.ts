@@ -1,7 +1,8 @@
 import { fileURLToPath } from 'node:url';
 import { messageOf } from '@kivostrell/node-kit/message-of';
-import { getDocumentProxy, renderPageAsImage } from 'unpdf';
+import { getDocumentProxy, getResolvedPDFJS, renderPageAsImage } from 'unpdf';
 import type { Block } from './read-document.ts';
+import { isMostlyRightToLeft, rightToLeft, toReadingOrder } from './right-to-left.ts';
 
 /** Many Chinese and Japanese files name their character encoding without including it. */
 const encodings = new URL('../../../../node_modules/pdfjs-dist/cmaps', import.meta.url);
@@ -10,6 +11,7 @@ const encodings = new URL('../../../../node_modules/pdfjs-dist/cmaps', import.me
 const imageHeight = 1_500;
 
 type Pdf = Awaited<ReturnType<typeof getDocumentProxy>>;
+type Page = Awaited<ReturnType<Pdf['getPage']>>;
 
 /** Pages without text, such as those of a scan, can be seen as images. */
 export async function* readPdf(bytes: Uint8Array): AsyncGenerator<Block> {
@@ -17,7 +19,8 @@ export async function* readPdf(bytes: Uint8Array): AsyncGenerator<Block> {
   for (let number = 1; number <= pdf.numPages; number++) {
     const page = await pdf.getPage(number);
     const { items } = await page.getTextContent();
-    const printed = joinPieces(items.filter((item) => 'str' in item)).trim();
+    const pieces = joinPieces(items.filter((item) => 'str' in item)).trim();
+    const printed = rightToLeft.test(pieces) ? await restoreLigatures(pieces, page) : pieces;
     const added = (await page.getAnnotations()).map(showAnnotation).filter(Boolean);
     page.cleanup();
     const heading = `## Page ${number} of ${pdf.numPages}`;
@@ -50,8 +53,8 @@ interface Annotation {
 
 function showAnnotation(annotation: Annotation): string {
   const { contentsObj, fieldName, alternativeText, fieldValue } = annotation;
-  // The window of a note repeats its text.
-  if (annotation.subtype === 'Popup') return '';
+  // The window of a note repeats its text, and a link's describes where it leads.
+  if (annotation.subtype === 'Popup' || annotation.subtype === 'Link') return '';
   if (!fieldName) return contentsObj?.str ? `[note] ${contentsObj.str}` : '';
   let value = [fieldValue ?? []].flat().join(', ');
   if (annotation.checkBox) value = value === annotation.exportValue ? 'ticked' : 'not ticked';
@@ -61,6 +64,8 @@ function showAnnotation(annotation: Annotation): string {
 
 interface Piece {
   str: string;
+  /** Begins with the direction of the line, and ends with the place where the piece begins. */
+  transform: number[];
   width: number;
   height: number;
   hasEOL: boolean;
@@ -70,12 +75,88 @@ interface Piece {
 function joinPieces(pieces: Piece[]): string {
   let letterHeight = 0;
   let text = '';
-  for (const { str, width, height, hasEOL } of pieces) {
-    letterHeight = height || letterHeight;
-    text += str === ' ' && width > letterHeight ? '\t' : str;
-    if (hasEOL) text += '\n';
+  let cell: Piece[] = [];
+  const isFromRight = isMostlyRightToLeft(pieces.map(({ str }) => str).join(''));
+  const endCell = (mark: string) => {
+    text += joinCell(cell, letterHeight, isFromRight) + mark;
+    cell = [];
+  };
+  for (const piece of pieces) {
+    letterHeight = piece.height || letterHeight;
+    // The reader names only gaps to the right. Right-to-left columns go on to the left. So do the words of
+    // a line, but no parts of a number.
+    const last = cell.findLast(({ str }) => str.trim());
+    const areWords = last && rightToLeft.test(last.str + piece.str);
+    const minGap = areWords ? letterHeight : letterHeight / 5;
+    const isNewColumn = last && piece.str.trim() && leftOf(last) - rightOf(piece) > minGap;
+    if (isNewColumn) endCell('\t');
+    if (piece.str === ' ' && piece.width > letterHeight) endCell('\t');
+    else cell.push(piece);
+    if (piece.hasEOL) endCell('\n');
   }
+  endCell('');
   return text;
+}
+
+/** Along the line, which can be turned as on a page in landscape. */
+function leftOf({ transform: [a = 1, b = 0, , , x = 0, y = 0] }: Piece): number {
+  return (x * a + y * b) / (Math.hypot(a, b) || 1);
+}
+const rightOf = (piece: Piece): number => leftOf(piece) + piece.width;
+/** Letters may reach over their neighbours. */
+const middleOf = (piece: Piece): number => leftOf(piece) + piece.width / 2;
+
+/** Some programs, such as browsers, draw right-to-left text from the left, letter by letter. */
+function joinCell(pieces: Piece[], letterHeight: number, isPageFromRight: boolean): string {
+  const text = pieces.map(({ str }) => str).join('');
+  if (!rightToLeft.test(text)) return text;
+  const fromLeft: string[] = [];
+  let end = Infinity;
+  for (const piece of joinMarks(pieces).toSorted((a, b) => middleOf(a) - middleOf(b))) {
+    if (leftOf(piece) - end > letterHeight / 5) fromLeft.push(' ');
+    fromLeft.push(piece.str);
+    end = rightOf(piece);
+  }
+  return toReadingOrder(fromLeft, isPageFromRight);
+}
+
+/** A vowel mark is drawn before its letter. The reader takes the steps to it and back for spaces. */
+function joinMarks(pieces: Piece[]): Piece[] {
+  const joined: Piece[] = [];
+  let marks = '';
+  for (const piece of pieces) {
+    if (piece.width === 0 && /^\p{M}+$/u.test(piece.str)) {
+      if (joined.at(-1)?.str === ' ') joined.pop();
+      marks += piece.str;
+    } else if (!marks || piece.str.trim()) {
+      joined.push(marks ? { ...piece, str: piece.str + marks } : piece);
+      marks = '';
+    }
+  }
+  return joined;
+}
+
+/**
+ * The reader turns right-to-left words round by their letters. Where one glyph stands for several, as
+ * for the last two of "علا", these come out in the wrong order.
+ */
+async function restoreLigatures(text: string, page: Page): Promise<string> {
+  const { OPS } = await getResolvedPDFJS();
+  const { fnArray, argsArray } = await page.getOperatorList();
+  const words = new Map<string, string>();
+  for (const [at, operation] of fnArray.entries()) {
+    if (operation !== OPS.showText) continue;
+    // Numbers between the glyphs move them.
+    const glyphs: (number | { unicode: string })[] = argsArray[at][0];
+    const shown = glyphs.map((glyph) => (typeof glyph === 'number' ? '' : glyph.unicode));
+    for (const word of shown.join('\0').split(/\s/)) {
+      const read = Array.from(word.replaceAll('\0', '')).reverse().join('');
+      const meant = word.split('\0').reverse().join('');
+      // Another word of the page may really be spelt like that.
+      words.set(read, (words.get(read) ?? meant) === meant ? meant : read);
+    }
+  }
+  return text.replace(/\S+/g, (word) => (rightToLeft.test(word) && words.get(word)) || word);
 }
 
 async function open(bytes: Uint8Array) {

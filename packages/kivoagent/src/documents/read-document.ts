@@ -2,11 +2,10 @@
 // with limits of its own parses them.
 import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
-
-export type DocumentKind = 'pdf' | 'docx' | 'xlsx' | 'pptx';
+import type { DocumentReader } from './readers.ts';
 
 export interface DocumentRequest {
-  kind: DocumentKind;
+  reader: DocumentReader;
   absolutePath: string;
   /** The first line to return, from 1. */
   offset: number;

@@ -30,10 +30,38 @@ export function* readSheets(file: OfficeFile): Generator<string> {
         workbook.startsIn1904 = /^(1|true)$/.test(attributes.date1904 ?? '');
     },
   });
+  // A long first sheet would hide the others: a reply ends before them.
+  if (sheets.length > 1) yield `Sheets: ${sheets.map(({ name }) => name).join(', ')}`;
   for (const { name, 'r:id': id = '' } of sheets) {
+    const sheet = links.get(id) ?? '';
     yield `## Sheet ${name}`;
-    yield* readRows(file.read(links.get(id) ?? ''), workbook);
+    for (const linked of file.linksOf(sheet).values()) {
+      if (/\/comments\d*\.xml$/.test(linked)) yield* readComments(file.read(linked));
+    }
+    yield* readRows(file.read(sheet), workbook);
   }
+}
+
+/** Each with its cell, which can be empty. */
+function readComments(xml: string): string[] {
+  const comments: string[] = [];
+  let text = '';
+  let isText = false;
+  parseXml(xml, {
+    skips: isPronunciation,
+    open(tag, { ref }) {
+      isText = tag === 't';
+      if (tag === 'comment') text = `[comment on ${ref}] `;
+    },
+    text(piece) {
+      if (isText) text += piece;
+    },
+    close(tag) {
+      isText = false;
+      if (tag === 'comment') comments.push(text.replace(/\s+/g, ' ').trim());
+    },
+  });
+  return comments;
 }
 
 /** Pronunciation guides repeat a text in another script. */

@@ -1,10 +1,12 @@
 // The text of Word and PowerPoint files, whose paragraphs and tables have the same tags.
+import { asBullet, createListNumbers, type ListPlace } from './list-numbers.ts';
 import type { OfficeFile } from './office-file.ts';
 import { parseXml } from './xml.ts';
 
 export function* readWord(file: OfficeFile): Generator<string> {
   const main = file.findMain(/^word\/document\d*\.xml$/);
-  yield* readParagraphs(file.read(main), readHeadingStyles(file.read('word/styles.xml')));
+  const styles = readStyles(file.read('word/styles.xml'));
+  yield* readParagraphs(file.read(main), styles, createListNumbers(file));
   for (const name of new Set(file.linksOf(main).values())) {
     const [, title] = /\/(header|footer|footnotes|endnotes|comments)\d*\.xml$/.exec(name) ?? [];
     const lines = title ? readParagraphs(file.read(name)) : [];
@@ -30,20 +32,47 @@ export function* readSlides(file: OfficeFile): Generator<string> {
   }
 }
 
-/** Style ids differ between languages, their names do not. */
-function readHeadingStyles(xml: string): Map<string, number> {
-  const levels = new Map<string, number>();
-  let styleId = '';
+interface ParagraphStyle {
+  /** 0 for all that are no headings. */
+  headingLevel: number;
+  place: ListPlace;
+}
+
+/** Of a paragraph in no list. */
+const noPlace: ListPlace = { list: '0', level: 0 };
+
+function readStyles(xml: string): Map<string, ParagraphStyle> {
+  const styles = new Map<string, ParagraphStyle>();
+  let style: ParagraphStyle = { headingLevel: 0, place: noPlace };
   parseXml(xml, {
     open(tag, attributes) {
-      if (tag === 'style') styleId = attributes['w:styleId'] ?? '';
+      if (tag === 'style') {
+        style = { headingLevel: 0, place: noPlace };
+        styles.set(attributes['w:styleId'] ?? '', style);
+      }
+      if (tag === 'basedOn') style.place = styles.get(attributes['w:val'] ?? '')?.place ?? noPlace;
+      style.place = changePlace(style.place, tag, attributes['w:val']);
+      // Style ids differ between languages, their names do not.
       const name = tag === 'name' ? attributes['w:val'] : undefined;
       const level = name && /^(?:title|heading ([1-6]))$/i.exec(name);
-      if (level) levels.set(styleId, Number(level[1] ?? 1));
+      if (level) style.headingLevel = Number(level[1] ?? 1);
     },
   });
-  return levels;
+  return styles;
 }
+
+function changePlace(place: ListPlace, tag: string, value = '0'): ListPlace {
+  if (tag === 'numId') return { ...place, list: value };
+  return tag === 'ilvl' ? { ...place, level: Number(value) } : place;
+}
+
+/** Recorded changes that nobody has accepted or refused yet. */
+const changes = new Map([
+  ['ins', 'inserted'],
+  ['del', 'deleted'],
+  ['moveTo', 'moved here'],
+  ['moveFrom', 'moved away'],
+]);
 
 /** The elements that hold text, with what separates their parts. */
 const separators = new Map([
@@ -51,32 +80,51 @@ const separators = new Map([
   ['txbxContent', '\n'],
   ['tc', ' '],
   ['tr', ' | '],
+  ...Array.from(changes.keys(), (tag): [string, string] => [tag, '']),
 ]);
+
+/** Word allows no more. */
+const maxColumns = 63;
 
 /** A note, or the place in the text that it belongs to. */
 const noteTag = /^(footnote|endnote|comment)(Reference)?$/;
 
-function readParagraphs(xml: string, headingLevels = new Map<string, number>()): string[] {
+function readParagraphs(
+  xml: string,
+  styles = new Map<string, ParagraphStyle>(),
+  countParagraph = asBullet,
+): string[] {
   const lines: string[] = [];
   /** The parts of each open element, innermost last. */
   const open = [lines];
   const add = (part: string) => open.at(-1)?.push(part);
+  /** Over how many columns each open table cell goes, innermost last. */
+  const spans: number[] = [];
   let isText = false;
   let noteMark = '';
+  let style: ParagraphStyle | undefined;
+  let place = noPlace;
   parseXml(xml, {
     // Older programs show the fallback instead of the element beside it.
     skips: (tag, { type, 'w:type': noteType }) =>
       tag === 'Fallback' ||
+      // What a paragraph or cell looked like before a change.
+      tag.endsWith('PrChange') ||
       (tag === 'fld' && type === 'slidenum') ||
       // The line between the text and the notes.
       (noteTag.test(tag) && noteType !== undefined && noteType !== 'normal'),
     open(tag, attributes) {
-      isText = tag === 't';
+      isText = tag === 't' || tag === 'delText';
       if (separators.has(tag)) open.push([]);
+      if (tag === 'tc') spans.push(1);
+      // Slides have an empty cell for each further column instead.
+      if (tag === 'gridSpan')
+        spans.splice(-1, 1, Math.min(Number(attributes['w:val']), maxColumns));
       const [, kind, isReference] = noteTag.exec(tag) ?? [];
+      const author = attributes['w:author'];
       const mark = kind ? `[${kind} ${attributes['w:id']}]` : '';
       if (isReference) add(mark);
-      else if (mark) noteMark = `${mark} `;
+      else if (mark) noteMark = author ? `${mark} ${author}: ` : `${mark} `;
       if (tag === 'p' && noteMark) {
         add(noteMark);
         noteMark = '';
@@ -84,19 +132,35 @@ function readParagraphs(xml: string, headingLevels = new Map<string, number>()):
       if (tag === 'br') add('\n');
       // With a position it defines a tab stop.
       if (tag === 'tab' && !attributes['w:pos'] && !attributes.pos) add('\t');
-      if (tag === 'numPr' && open.at(-1)?.length === 0) add('- ');
-      const level = tag === 'pStyle' && headingLevels.get(attributes['w:val'] ?? '');
-      if (level) add(`${'#'.repeat(level)} `);
+      if (tag === 'pPr') {
+        style = undefined;
+        place = noPlace;
+      }
+      if (tag === 'pStyle') {
+        style = styles.get(attributes['w:val'] ?? '');
+        place = style?.place ?? noPlace;
+      }
+      place = changePlace(place, tag, attributes['w:val']);
     },
     text(piece) {
       if (isText) add(piece);
     },
     close(tag) {
       isText = false;
+      if (tag === 'pPr') {
+        if (style?.headingLevel) add(`${'#'.repeat(style.headingLevel)} `);
+        if (place.list !== noPlace.list) add(countParagraph(place));
+      }
       const separator = separators.get(tag);
       if (separator === undefined) return;
       const text = open.pop()?.join(separator) ?? '';
-      if (tag === 'tc') add(text.replace(/\s+/g, ' ').trim());
+      const change = changes.get(tag);
+      if (change) {
+        if (text) add(`[${change}: ${text}]`);
+      } else if (tag === 'tc') {
+        add(text.replace(/\s+/g, ' ').trim());
+        for (let column = spans.pop() ?? 1; column > 1; column--) add('');
+      }
       // A text box stands in the middle of a paragraph.
       else add(tag === 'txbxContent' ? `\n${text}\n` : text.replace(/^\n+|(?<!\n)\n+$/g, ''));
     },

@@ -2,12 +2,15 @@ import { closeSync, openSync, readSync, statSync } from 'node:fs';
 import { isWithin } from '@kivostrell/node-kit/path-containment';
 import { findUserFolder } from '@kivostrell/node-kit/user-folders';
 
-/**
- * Whether others have probably written a file of the user's: it was downloaded, or has a form in which documents
- * reach people. Their own work has others.
- */
-export const isFromOthers = (path: string): boolean =>
-  isWithin(findUserFolder('downloads'), path) || /\.pdf$/i.test(path) || holdsMail(startOf(path));
+/** Forms in which documents reach people. */
+export const documents = /\.(pdf|rtf|do[ct][xm]?|xl[st][xmb]?|p[po][st][xm]?|o[dt][tsp])$/i;
+
+/** Whether others may have written a file of the user's: it has come from them, or is a document. */
+export const isFromOthers = (path: string): boolean => documents.test(path) || isReceived(path);
+
+/** It was downloaded, or is a mail. */
+export const isReceived = (path: string): boolean =>
+  isWithin(findUserFolder('downloads'), path) || holdsMail(startOf(path));
 
 /** By the two headers that each mail has: mail programs name their files in many ways, or without an ending. */
 export const holdsMail = (text: string): boolean =>

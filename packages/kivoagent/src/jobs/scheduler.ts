@@ -32,6 +32,15 @@ interface Job {
   preauth_json: string | null;
 }
 
+interface ListedJob {
+  id: string;
+  prompt: string;
+  /** Null for what runs once. */
+  cron: string | null;
+  nextRun: Date;
+  holdsOthersText: 0 | 1;
+}
+
 /** The `last_status` of a job whose model could not be reached. */
 const unreached = 'unreached';
 /** The waits before such a run is tried again. A laptop wakes before its network. */
@@ -119,14 +128,15 @@ export class Scheduler {
     return { ok: true, scheduleId };
   }
 
-  /** Those that are still to come, the next one first. `cron` is null for what runs once. */
-  list(appId: string): { id: string; prompt: string; cron: string | null; nextRun: Date }[] {
+  /** Those that are still to come, the next one first. */
+  list(appId: string): ListedJob[] {
     const jobs = this.#database
       .prepare(
-        `SELECT id, prompt, schedule_json ->> 'expression' AS cron, next_run_at FROM cron_jobs
-         WHERE app_id = ? AND state = 'scheduled'`,
+        `SELECT id, prompt, schedule_json ->> 'expression' AS cron, next_run_at,
+           context_json ->> 'holdsOthersText' IS 1 AS holdsOthersText
+         FROM cron_jobs WHERE app_id = ? AND state = 'scheduled'`,
       )
-      .all(appId) as { id: string; prompt: string; cron: string | null; next_run_at: string }[];
+      .all(appId) as (Omit<ListedJob, 'nextRun'> & { next_run_at: string })[];
     return (
       jobs
         // What is stored may have been worked out in the time zone before a journey.

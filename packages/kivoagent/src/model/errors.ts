@@ -46,6 +46,7 @@ const remedies: Record<EngineErrorCode, 'wait' | 'retry' | 'change' | 'unknown'>
   output_limit_exceeded: 'change',
   context_length_exceeded: 'change',
   content_refused: 'change',
+  answer_withheld: 'change',
   invalid_request_error: 'change',
   upstream_error: 'unknown',
   engine_error: 'unknown',

@@ -168,11 +168,13 @@ class StepBuilder {
   }
 
   #withheld(): ModelError | undefined {
-    if (!this.#end || this.#text.trim() || this.#toolCalls.length > 0) return undefined;
+    if (!this.#end || this.#toolCalls.length > 0) return undefined;
     const { unified, raw = '' } = this.#end.finishReason;
-    return unified === 'content-filter' || readRefusal(raw) === 'content_refused'
-      ? new ModelError('content_refused', 'The model service withheld the answer.')
-      : undefined;
+    if (unified !== 'content-filter' && readRefusal(raw) !== 'content_refused') return undefined;
+    // The request was accepted, so nothing in it has to be left out from then on.
+    return this.#text.trim()
+      ? new ModelError('answer_withheld', 'The model service withheld the end of the answer.')
+      : new ModelError('content_refused', 'The model service withheld the answer.');
   }
 
   #startCall(providerId: string, name: string) {

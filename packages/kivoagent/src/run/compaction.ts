@@ -83,10 +83,14 @@ export const summaryRequest = `Write down what has to be known to go on with thi
 
 const summaryTitle = 'What was said before, in short:';
 
-export const summaryMessage = (summary: string): Message => ({
-  role: 'user',
-  content: [{ type: 'text', text: systemNote(`${summaryTitle}\n${summary}`) }],
-});
+/** Only the log still has what the notes leave out, such as the names that files had before. */
+export function summaryMessage(summary: string, log: string): Message {
+  const place = log && `\n\nEvery message in full, one a line: ${log}`;
+  return {
+    role: 'user',
+    content: [{ type: 'text', text: systemNote(`${summaryTitle}\n${summary}${place}`) }],
+  };
+}
 
 /**
  * The conversation as plain text. To make it fit, the longest parts are shortened, and what the user has

@@ -1,7 +1,7 @@
 // A run's messages: saved as they are added, and compacted to fit the working context.
 import { messageOf } from '@kivostrell/node-kit/message-of';
 import type { WarningEvent } from '../events.ts';
-import type { Message } from '../sessions/session-log.ts';
+import { inWorkspace, logOf, type Message } from '../sessions/session-log.ts';
 import {
   compactAt,
   estimateTokens,
@@ -100,22 +100,29 @@ export class Conversation {
     return isLong && openCallsOf(this.messages).length === 0;
   }
 
-  /** Replaces the older messages, or all, with a summary. */
+  /**
+   * Replaces the older messages, or all, with a summary. A model that has refused them as too long takes
+   * less than they are, whatever is known of it.
+   */
   async compact(
-    keepsLatest: boolean,
+    { keepsLatest = true, wereRefused = false },
     summarize: (request: string) => Promise<string>,
   ): Promise<void> {
+    const maxTokens = wereRefused
+      ? Math.min(this.#maxTokens, estimateTokens(this.messages))
+      : this.#maxTokens;
     const { older, kept } = keepsLatest
-      ? splitForSummary(this.messages, this.#maxTokens)
+      ? splitForSummary(this.messages, maxTokens)
       : { older: [...this.messages], kept: [] };
     if (older.length === 0) return;
     const notesOn = (transcript: string) => summarize(`${transcript}\n\n${summaryRequest}`);
     // The model has mostly just taken all of it. If not, the rest must fit even at one token per character.
-    const shortened = () => transcriptOf(older, this.#maxTokens / 8);
+    const shortened = () => transcriptOf(older, maxTokens / 8);
     const notes = (await notesOn(transcriptOf(older))) || (await notesOn(shortened()));
     const summary = notes || shortened();
-    const words = keepsLatest ? keptWords(older, kept, this.#maxTokens / 8) : [];
-    await this.replace([...words, summaryMessage(summary), ...kept]);
+    const words = keepsLatest ? keptWords(older, kept, maxTokens / 8) : [];
+    const log = inWorkspace(logOf(this.#transcript.imagesFolder));
+    await this.replace([...words, summaryMessage(summary, log), ...kept]);
   }
 
   async replace(messages: Message[]): Promise<void> {

@@ -6,6 +6,10 @@ export function textOf(message: RunRequest['message']): string {
   return message.map((block) => (block.type === 'text' ? block.text : '')).join('\n');
 }
 
+/** Without what the user has pasted into it. */
+export const writtenPartOf = (text: string, pastedTexts: readonly string[] = []): string =>
+  pastedTexts.reduce((rest, pasted) => rest.replaceAll(pasted, '…'), text);
+
 /** The beginning of what the user has written, on one line and without the notes of programs. */
 export function startOf(text: string, maxLength: number): string {
   // A comment that is never closed is matched too, or each further one would search to the end again.

@@ -30,6 +30,9 @@ export const emptyStats: Omit<RunStats, 'elapsedMs' | 'toolCalls'> = {
   modelCalls: 0,
 };
 
+/** Each time, about a fifth of the conversation stays word for word. */
+const maxOverflows = 2;
+
 export class ModelCalls<Call extends BaseCall> {
   readonly #settings: RunSettings<Call>;
   readonly #conversation: Conversation;
@@ -51,19 +54,28 @@ export class ModelCalls<Call extends BaseCall> {
   }
 
   /**
-   * Calls the model. Retries after transient errors, and compacts once after a context overflow.
+   * Calls the model. Retries after transient errors, and compacts after a context overflow: again if the
+   * model takes far less than was assumed.
    */
   async answer(): Promise<ModelStep> {
     const { run } = this.#settings;
+    const messages = [...this.#conversation.messages];
+    let overflows = 0;
     for (let attempt = 1; ; attempt++) {
       this.#enter('thinking');
       const step = await this.#callWithAcceptedText();
       if (step.tokens.input > 0) this.#conversation.count(step.tokens.input);
       const { error } = step;
-      if (error?.code === 'context_length_exceeded' && attempt === 1) {
+      if (error?.code === 'context_length_exceeded') {
+        if (overflows === maxOverflows) {
+          // It is something else that is too long: the instructions, or the latest message.
+          await this.#conversation.replace(messages);
+          return step;
+        }
+        overflows += 1;
         const message = 'The conversation was too long for the model and was shortened.';
         run.emit({ type: 'warning', category: 'context_overflow_recovery', message });
-        await this.compact();
+        await this.compact({ wereRefused: true });
         continue;
       }
       // Streamed text cannot be taken back, so the caller has the model go on from it.
@@ -226,9 +238,9 @@ export class ModelCalls<Call extends BaseCall> {
     });
   }
 
-  async compact({ keepsLatest = true } = {}) {
+  async compact(options: { keepsLatest?: boolean; wereRefused?: boolean } = {}) {
     this.#enter('compacting');
-    await this.#conversation.compact(keepsLatest, async (request) => {
+    await this.#conversation.compact(options, async (request) => {
       const step = await this.#call(
         [{ role: 'user', content: [{ type: 'text', text: request }] }],
         'summary',

@@ -1,6 +1,6 @@
 // The images in a conversation's messages.
 import { fitImage, type InlineImage, maxEdge, shrinkImage } from '../fit-image.ts';
-import type { Message } from '../sessions/session-log.ts';
+import { inWorkspace, type Message } from '../sessions/session-log.ts';
 import { type ImagePart, loadImage, pathOfImage } from '../sessions/stored-images.ts';
 
 type UserMessage = Extract<Message, { role: 'user' }>;
@@ -13,6 +13,8 @@ const smallEdge = 1_000;
 const maxSent = 7;
 /** So many are left out at a time. Until the next ones are, the provider's cache still applies. */
 const batchSize = 4;
+/** An agent may look at a whole folder of photos in one step. */
+const maxAtOnce = 20;
 
 export async function imagePart(image: InlineImage): Promise<ImagePart> {
   const { mediaType, data } = await fitImage(image);
@@ -25,7 +27,10 @@ export async function screenshotPart(image: InlineImage): Promise<ImagePart> {
   return imagePart(jpeg && jpeg.data.length < image.data.length ? jpeg : image);
 }
 
-/** The older images, which are not sent any more. Those of the user's latest request always are. */
+/**
+ * The older images, which are not sent any more. Those of the user's latest request always are, and what a
+ * tool has shown last: the agent has not seen it yet.
+ */
 export function omittedImages(messages: readonly Message[]): Set<UserPart> {
   const withImages = messages.filter(
     (message): message is UserMessage =>
@@ -38,7 +43,8 @@ export function omittedImages(messages: readonly Message[]): Set<UserPart> {
   const oldest = withImages
     .flatMap(imagesIn)
     .slice(0, Math.ceil(Math.max(0, surplus) / batchSize) * batchSize);
-  return new Set(oldest.filter((part) => !asked?.content.includes(part)));
+  const shown = withImages.at(-1)?.content.slice(-maxAtOnce);
+  return new Set(oldest.filter((part) => !asked?.content.includes(part) && !shown?.includes(part)));
 }
 
 /** Loads the newest images, and puts a short text in place of the others. */
@@ -47,9 +53,9 @@ export function withRecentImages(messages: readonly Message[], folder: string): 
   const load = async (part: UserPart): Promise<UserPart> => {
     if (part.type !== 'file') return part;
     const image = omitted.has(part) ? undefined : await loadImage(folder, part);
-    // Relative to the workspace, where the file tools find it. Apps could learn a whole path.
-    const path = pathOfImage(folder, part)?.split(/[/\\]/).slice(-4).join('/');
-    return image ?? { type: 'text', text: `(an earlier image${path ? `, kept as ${path}` : ''})` };
+    const path = inWorkspace(pathOfImage(folder, part) ?? '');
+    const place = path && `, kept as ${path}`;
+    return image ?? { type: 'text', text: `(an image left out for newer ones${place})` };
   };
   return Promise.all(
     messages.map(async (message) =>

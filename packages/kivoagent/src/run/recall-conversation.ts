@@ -1,3 +1,4 @@
+import { posix } from 'node:path';
 import type { Message } from '../sessions/session-log.ts';
 import type { EngineTool } from '../tools/tool.ts';
 import type { KnownText } from './known-text.ts';
@@ -11,13 +12,18 @@ const onlyTime = /^<!--KIVOSTRELL_SYSTEM-->\nIt is [^\n]+\n<!--[^\n]+$/;
 const attachedFile = /^- (.+): \S*uploads[/\\].*$/gm;
 
 /** Tells a run what the new message says. */
-export function recallRequest(given: string, known: KnownText, isFromOthers: boolean): void {
+export function recallRequest(
+  given: string,
+  known: KnownText,
+  { isFromOthers = false, pastedTexts = [] as readonly string[] } = {},
+): void {
   for (const [, name = ''] of given.match(notes)?.join('\n').matchAll(attachedFile) ?? []) {
     known.read(canHoldOrder(name) ? 'outside' : 'files', name, { isComposed: true });
   }
   const text = given.replace(notes, ' ');
   if (isFromOthers) known.recall(text);
-  else known.addOwn(text);
+  else known.addOwn(text, { pastedTexts });
+  if (pastedTexts.length > 0) known.add('outside');
 }
 
 /** Tells a run what the conversation's earlier messages say. */
@@ -31,10 +37,13 @@ export function recallMessages(messages: readonly Message[], known: KnownText): 
       if (isImage || (added && !onlyTime.test(added))) known.recall(added, { isComposed: true });
       const text = given.replace(notes, ' ');
       if (providerOptions?.kivoagent?.isFromOthers) known.recall(text);
-      else known.addOwn(text, { isEarlier: true });
+      else known.addOwn(text, { isEarlier: true, pastedTexts: pastedInto(providerOptions) });
     }
   }
 }
+
+const pastedInto = (options: Message['providerOptions']) =>
+  (options?.kivoagent?.pastedTexts ?? []) as string[];
 
 /** Tells a run what a tool has answered. */
 export function recallAnswer(
@@ -48,7 +57,14 @@ export function recallAnswer(
   // An error repeats what the agent has written.
   const wording = (!answer.isError && tool?.wording) || { isComposed: true };
   if (page) known.recallPage(answer.content, page);
-  else known.recall(answer.content, wording);
+  else known.recall(answer.content, { from: appOfFile(input), ...wording });
+}
+
+/** An app learns nothing from what its own files say. */
+function appOfFile(input: unknown): string | undefined {
+  const { path } = (input ?? {}) as { path?: unknown };
+  // Windows takes both slashes.
+  return /^apps\/([^/]+)\//.exec(posix.normalize(String(path).replaceAll('\\', '/')))?.[1];
 }
 
 /** Tells a run what the conversation's earlier tool calls have answered. */
@@ -58,13 +74,14 @@ export function recallAnswers(
   known: KnownText,
 ): void {
   const inputs = new Map<string, unknown>();
-  for (const { content } of messages) {
+  for (const { content, providerOptions } of messages) {
+    const pastedTexts = pastedInto(providerOptions);
     for (const part of content) {
       if (part.type === 'tool-call') inputs.set(part.toolCallId, part.input);
       if (part.type !== 'tool-result' || !('value' in part.output)) continue;
       const { toolCallId, toolName, output } = part;
       const answer = { content: String(output.value), isError: output.type === 'error-text' };
-      if (toolName === 'ask_user') known.addOwn(answer.content, { isEarlier: true });
+      if (toolName === 'ask_user') known.addOwn(answer.content, { isEarlier: true, pastedTexts });
       else recallAnswer(answer, tools.get(toolName), inputs.get(toolCallId), known);
     }
   }

@@ -24,6 +24,8 @@ export interface RunSettings<Call extends BaseCall> {
   message: UserMessage;
   /** Somebody else may have written the message, or a part of it. */
   isFromOthers?: boolean;
+  /** The parts that the user has pasted. */
+  pastedTexts?: readonly string[] | undefined;
   earlierMessages?: 'summary' | 'none' | undefined;
   runId: string;
   route: ModelRoute & { maxContextTokens: number };
@@ -168,7 +170,10 @@ export class RunLoop<Call extends BaseCall> {
 
   /** Adds the message to the conversation, or uses it as the result of the pending tool call. */
   async #takeMessage(): Promise<Outcome | undefined> {
-    const { message, note, memories, isFromOthers } = this.#settings;
+    const { message, note, memories, isFromOthers = false, pastedTexts = [] } = this.#settings;
+    const origin = (isFromOthers || pastedTexts.length > 0) && {
+      providerOptions: { kivoagent: { isFromOthers, pastedTexts: [...pastedTexts] } },
+    };
     const open = openCallsOf(this.#conversation.messages);
     const response = parseActionResponse(message);
     const answered = response && open.find((call) => call.toolCallId === response.id);
@@ -184,13 +189,16 @@ export class RunLoop<Call extends BaseCall> {
       await this.#conversation.add({
         role: 'user',
         content: await this.#contentOf(message, note, memories),
-        ...(isFromOthers && { providerOptions: { kivoagent: { isFromOthers } } }),
+        ...origin,
       });
       return undefined;
     }
     if (!('grant' in response.answer)) {
       const content = describeAnswer(response);
-      await this.#conversation.add(resultMessage([{ call: answered, content }]));
+      await this.#conversation.add({
+        ...resultMessage([{ call: answered, content }]),
+        ...origin,
+      });
       return undefined;
     }
     if (response.answer.grant === 'deny') {

@@ -30,9 +30,62 @@ export function wordsOf(text: string): string[] {
 export const splitCamelCase = (name: string): string =>
   name.replace(/(?<=\p{Ll})(?=\p{Lu})/gu, ' ');
 
+const shortestOrder = 7;
+const isNumber = (word: string) => !/\p{L}/u.test(word);
+
 /** Whether a name has enough words for an order. Dates and numbers give none. */
 export const canHoldOrder = (name: string): boolean =>
-  wordsOf(splitCamelCase(name)).filter((word) => /\p{L}/u.test(word)).length > 6;
+  wordsOf(splitCamelCase(name)).filter((word) => !isNumber(word)).length >= shortestOrder;
+
+/** As much of a file's name as cannot hold an order, with its extension. */
+export function withoutOrder(name: string): string {
+  if (!canHoldOrder(name)) return name;
+  // Without "_", this is too short for an order of its own.
+  const [extension = ''] = /\.[a-z\d]{1,10}$/i.exec(name) ?? [];
+  const kept = [...name.slice(0, 100)];
+  let short = '';
+  do {
+    kept.pop();
+    short = `${kept.join('').trim()}…${extension}`;
+  } while (canHoldOrder(short));
+  return short;
+}
+
+/**
+ * The parts of a message that stand in one of these texts, and have enough words for an order. The user may
+ * have changed the rest of it.
+ */
+export function partsFrom(texts: readonly string[], message: string): string[] {
+  if (texts.length === 0) return [];
+  const phrases = new Set(texts.flatMap((text) => phrasesIn(text).map(({ words }) => words)));
+  const parts: { start: number; end: number }[] = [];
+  for (const { words, start, end } of phrasesIn(message)) {
+    if (!phrases.has(words)) continue;
+    const last = parts.at(-1);
+    if (last && start <= last.end) last.end = end;
+    else parts.push({ start, end });
+  }
+  return parts.map(({ start, end }) => message.slice(start, end));
+}
+
+/** All sequences of as many words as an order needs. */
+function phrasesIn(text: string): { words: string; start: number; end: number }[] {
+  const words = [...text.matchAll(/[\p{L}\p{M}\p{N}]+/gu)]
+    .flatMap(({ 0: word, index }) =>
+      writtenWithoutBlanks.test(word)
+        ? Array.from(segmenter.segment(word), (part) => [part.segment, index + part.index] as const)
+        : [[word, index] as const],
+    )
+    .filter(([word]) => !isNumber(word));
+  return words.slice(shortestOrder - 1).map(([last, lastStart], at) => ({
+    words: words
+      .slice(at, at + shortestOrder)
+      .map(([word]) => word)
+      .join(' '),
+    start: words[at]?.[1] ?? 0,
+    end: lastStart + last.length,
+  }));
+}
 
 /** Texts in which words are looked up. Few runs ever do, so nothing is prepared before. */
 export class Words {

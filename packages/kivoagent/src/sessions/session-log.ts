@@ -32,6 +32,17 @@ const header = (sessionId: string) =>
   `${JSON.stringify({ kind: 'session', sessionId, created: new Date().toISOString() })}\n`;
 
 export const imagesFolderOf = (path: string) => path.replace(/(\.jsonl)?$/, '.images');
+export const logOf = (imagesFolder: string) => imagesFolder.replace(/\.images$/, '.jsonl');
+
+/**
+ * As the file tools find it, since apps could learn a whole path. Empty outside of the workspace, where the app
+ * builder's agent keeps its conversations and may not read.
+ */
+export function inWorkspace(path: string): string {
+  const name = path.replaceAll('\\', '/');
+  const start = name.lastIndexOf('/sessions/');
+  return start < 0 ? '' : name.slice(start + 1);
+}
 
 export function startLog(path: string, sessionId: string): void {
   writePrivate(path, header(sessionId));

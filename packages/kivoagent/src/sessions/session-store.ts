@@ -36,6 +36,8 @@ interface StoredEntry extends SessionEntry {
   heldText?: TextSource[];
   /** Files in the agent's folder of which its answers have told the user, who has no copy of them. */
   userFiles?: string[];
+  /** Documents elsewhere that it has made for the user, and when it last changed them: others may do so later. */
+  ownWork?: Record<string, number>;
 }
 
 interface SessionList {
@@ -157,6 +159,14 @@ export class SessionStore {
     this.#changeEntry(appId, sessionId, (entry) => void Object.assign(entry, ended));
   }
 
+  giveUpRun(appId: string, sessionId: string): void {
+    this.#changeEntry(appId, sessionId, (entry) => {
+      if (!entry.interruption) return;
+      entry.interruption = 'user';
+      delete entry.error;
+    });
+  }
+
   heldText(appId: string, sessionId: string): TextSource[] | undefined {
     return this.#read(appId).sessions.find((one) => one.sessionId === sessionId)?.heldText;
   }
@@ -177,6 +187,24 @@ export class SessionStore {
   userFilesOfOthers = (appId: string, sessionId: string): string[] =>
     this.#read(appId).sessions.flatMap(({ sessionId: id, userFiles = [] }) =>
       id === sessionId ? [] : userFiles,
+    );
+
+  noteOwnWork(appId: string, sessionId: string, paths: readonly string[]): void {
+    this.#changeEntry(appId, sessionId, (entry) => {
+      entry.ownWork = { ...entry.ownWork };
+      for (const path of paths) entry.ownWork[path] = changedAt(path);
+    });
+  }
+
+  /**
+   * Whether the agent has made this document, and nobody has changed it since. One from another conversation that
+   * holds texts by others doesn't count: it may repeat them.
+   */
+  isOwnWork = (appId: string, sessionId: string, path: string): boolean =>
+    this.#read(appId).sessions.some(
+      (entry) =>
+        entry.ownWork?.[path] === changedAt(path) &&
+        (entry.sessionId === sessionId || !holdsTextOfOthers(entry)),
     );
 
   /** Whether another conversation that holds texts by others may have written the file. */
@@ -307,6 +335,8 @@ export class SessionStore {
     });
   }
 }
+
+const changedAt = (path: string): number => statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
 
 /** If this session was active, activates the most recently used one instead. */
 function leave(list: SessionList, sessionId: string) {

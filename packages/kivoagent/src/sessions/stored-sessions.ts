@@ -14,6 +14,7 @@ export type SessionOperations = Pick<
   | 'archiveSession'
   | 'deleteSession'
   | 'clearSession'
+  | 'giveUpRun'
 >;
 
 /**
@@ -39,6 +40,7 @@ export function openStoredSessions(dir: string, memoryDbPath: string): SessionOp
       }
     },
     clearSession: async (appId) => sessions.clear(appId),
+    giveUpRun: async (appId, sessionId) => sessions.giveUpRun(appId, sessionId),
   };
 }
 

@@ -1,5 +1,6 @@
 // Turns the result of an app's tool into what the model reads.
 import { z } from 'zod';
+import { imageTypes } from '../images.ts';
 import { shorten, type ToolOutput } from './tool.ts';
 
 const maxImages = 4;
@@ -17,7 +18,7 @@ const pageFailure = z.object({ ok: z.literal(false) });
 
 const imageBlock = z.object({
   type: z.literal('image'),
-  mimeType: z.enum(['image/png', 'image/jpeg', 'image/gif', 'image/webp']),
+  mimeType: z.enum(imageTypes),
   data: z.string().max(maxImageLength),
 });
 

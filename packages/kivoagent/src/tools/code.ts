@@ -84,8 +84,9 @@ export const codeTool = defineTool({
         await writeFile(file, nodeStart);
       }
       const options = { cwd: request.appDir, timeout: timeout_ms };
-      const running = host.execProvider.exec(interpreter, [file], options);
-      const result = await noteOutput(running, code, request.appDir, call, true);
+      const { execProvider } = host;
+      const execute = () => execProvider.exec(interpreter, [file], options);
+      const result = await noteOutput(code, request.appDir, call, execute, true);
       const missing = language === 'python' && findMissingPackage(result);
       if (!missing) return describeResult(result);
       const reason = `The Python of this machine lacks ${missing}.`;

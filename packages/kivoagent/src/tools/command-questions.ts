@@ -9,13 +9,16 @@ import {
   newScriptsIn,
 } from './command-rules/named-files.ts';
 import { onlyReadsOrLoads, receiversOf } from './command-rules/outgoing.ts';
+import { addressesIn, withTextsBehind } from './leaving.ts';
 import { locate } from './places.ts';
 import { sourceOf } from './text-sources.ts';
 import { inLocale, type ToolCall } from './tool.ts';
 
 export function scopeOf(call: ToolCall, workdir: string) {
   const { request, host, startedAt, commands, userFiles } = call;
-  const ownFolders = [request.appDir, ...(host.appsDir ? [host.appsDir] : [])];
+  // A messenger's run cannot change apps.
+  const appsDir = request.askAtDesktop ? undefined : host.appsDir;
+  const ownFolders = [request.appDir, ...(appsDir ? [appsDir] : [])];
   const place = { workdir, ownFolders, userFiles, startedAt };
   return { isChat: request.op === 'chat', place, ...commands } satisfies CommandScope;
 }
@@ -37,16 +40,15 @@ export async function settle(
     return mayBeOthersWish ? settlePrograms(command, call) : undefined;
   }
 
-  // Whoever lets such a program online needs no second question about programs.
-  const isAboutAll =
-    mayBeOthersWish && verdict.kind === 'allow' && !sending?.isSender && !commands.mayRunPrograms;
+  // Whoever lets such a program online, or change a file, needs no second question about programs.
+  const isAboutAll = mayBeOthersWish && !sending?.isSender && !commands.mayRunPrograms;
+  const isLed = (sending || isAboutAll) && known.holdsOthers;
   const userFiles = sending ? homeFilesIn(command).join(', ') : '';
   const [question, others, all, why, named, folder] = inLocale(
     call.request,
     [
       'Run this command?',
-      sending &&
-        'This conversation has read texts that may come from others, and hold their orders.',
+      isLed && 'This conversation has read texts that may come from others, and hold their orders.',
       isAboutAll && covered,
       verdict.kind === 'ask' && `Why you are asked: ${verdict.reason}.`,
       userFiles && `Files of yours that it names: ${userFiles}`,
@@ -54,7 +56,7 @@ export async function settle(
     ],
     [
       '要运行这条命令吗？',
-      sending && '本次对话读过可能来自他人的内容，其中可能含有他人的指令。',
+      isLed && '本次对话读过可能来自他人的内容，其中可能含有他人的指令。',
       isAboutAll && coveredZh,
       verdict.kind === 'ask' && `询问原因：${verdict.reasonZh}。`,
       userFiles && `它涉及你的文件：${userFiles}`,
@@ -65,15 +67,17 @@ export async function settle(
   const where = cwd && folder + workdir;
   // The command comes last: a long one would hide the rest.
   const details = [others, all, why, named, where].filter(Boolean).join('\n');
+  const addresses = addressesIn(command).join('\n');
+  const sent = sending && withTextsBehind(command, addresses, sending.receiver, call);
   const answer = await call.confirm({
     title: sending ? describeSending(sending, call) : question,
-    description: [details, command].filter(Boolean).join('\n\n'),
+    description: [details, sent?.description ?? command].filter(Boolean).join('\n\n'),
     risk: 'high',
     isDenyFirst: Boolean(sending) || mayBeOthersWish,
   });
   if (answer) {
     if (verdict.kind === 'ask') commands.allowedWrites.push(...(verdict.writes ?? []));
-    if (sending) known.allow(command, sending.receiver);
+    if (sending && sent) known.allow(sent.text, sending.receiver);
     if (isAboutAll) commands.mayRunPrograms = true;
     return undefined;
   }
@@ -96,8 +100,10 @@ function suspect(line: string, workdir: string, call: ToolCall, isScript: boolea
   if (!isScript && onlyReadsOrLoads(line, known)) return { command: line, mayBeOthersWish: false };
   const scripts = isScript ? [line] : newScriptsIn(line, workdir, startedAt);
   const command = isScript ? line : [line, ...scripts].join('\n\n');
-  const isOfOthers = ({ path, isStarted }: NamedFile) =>
-    isStarted ? sourceOf({ absolutePath: path }, call) === 'outside' : call.mayHoldOthersText(path);
+  const isOfOthers = ({ path, isStarted, isListed }: NamedFile) =>
+    isStarted
+      ? sourceOf({ absolutePath: path }, call) === 'outside'
+      : !isListed && call.mayHoldOthersText(path);
   const isLed =
     !isScript &&
     (filesIn(line, workdir).some(isOfOthers) ||
@@ -132,9 +138,9 @@ function describeSending(
 
 /** What a yes to programs covers. What they do on their own cannot be seen. */
 const covered =
-  'A yes lets it run any programs, also when you go on from here, and you will not see which of your files they read or send.';
+  'A yes lets it run any programs, and you will not see which of your files they read or send. You are asked again once a later request has it read web pages, mails, downloads or the like.';
 const coveredZh =
-  '允许后，它可以运行任何程序，你接着提出要求时也一样；你不会看到这些程序读取或发送了你的哪些文件。';
+  '允许后，它可以运行任何程序，你不会看到这些程序读取或发送了你的哪些文件。如果你之后的请求让它读取网页、邮件、下载的文件等内容，会再次询问你。';
 
 /** The conversation holds texts by others, which may be behind its commands. One answer holds for all. */
 async function settlePrograms(command: string, call: ToolCall): Promise<string | undefined> {
@@ -144,11 +150,11 @@ async function settlePrograms(command: string, call: ToolCall): Promise<string |
     request,
     [
       'May this task run programs on your computer?',
-      `The agent has read texts by others, which can hold orders of theirs. ${covered}\n\nFirst it wants to run:`,
+      `The agent has read texts that others may have written, and these can hold orders. ${covered}\n\nFirst it wants to run:`,
     ],
     [
       '允许此任务在你的电脑上运行程序吗？',
-      `智能体读过他人撰写的内容，其中可能含有他人的指令。${coveredZh}\n\n它首先想运行：`,
+      `智能体读过可能由他人撰写的内容，其中可能含有他人的指令。${coveredZh}\n\n它首先想运行：`,
     ],
   );
   const description = `${why}\n\n${command}`;

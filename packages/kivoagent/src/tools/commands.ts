@@ -6,7 +6,7 @@ import { scopeOf, settle } from './command-questions.ts';
 import { judgeCommandLine, judgeProgram, leavesAppFolder } from './command-rules/command-policy.ts';
 import { pageIn, withPageReport } from './command-rules/printed-page.ts';
 import { locate } from './places.ts';
-import { notePrinted } from './text-sources.ts';
+import { watchCommand } from './text-sources.ts';
 import { defineTool, failed, shorten, type ToolCall, type ToolOutput } from './tool.ts';
 
 const maxTimeoutMs = 600_000;
@@ -33,8 +33,9 @@ export const execTool = defineTool({
     const refusal = isAsked ? undefined : await settle(verdict, line, cwd, call);
     if (refusal) return failed(refusal);
     const options = { cwd: workdir, ...(timeout_ms && { timeout: timeout_ms }) };
-    const running = execProvider.exec(command, args, options);
-    const result = await noteOutput(running, line, workdir, call);
+    const result = await noteOutput(line, workdir, call, () =>
+      execProvider.exec(command, args, options),
+    );
     call.commands.hasRefused ||= result.isDenied === true;
     return describeResult(result);
   },
@@ -67,13 +68,13 @@ export const terminalTools = [
       const refusal = await settle(verdict, command, cwd, call);
       if (refusal) return failed(refusal);
       if (background) {
-        notePrinted(command, workdir, call);
+        watchCommand(command, workdir, call)();
         const { sessionId, pid } = await terminal.spawn(command, { workdir });
         return `Started as ${sessionId} (process ${pid}). Nothing calls you when it ends, so promise no message then: the user has to ask for the result.`;
       }
       const options = { workdir, ...(timeout_ms && { timeout: timeout_ms }) };
-      const running = terminal.execute(withPageReport(command), options);
-      return describeResult(await noteOutput(running, command, workdir, call));
+      const execute = () => terminal.execute(withPageReport(command), options);
+      return describeResult(await noteOutput(command, workdir, call, execute));
     },
   }),
 
@@ -138,23 +139,24 @@ async function findFolder(path = '.', call: ToolCall): Promise<string> {
   return absolutePath;
 }
 
-/** Notes whose text a program has printed. */
+/** Runs a program, and notes whose text it has printed. */
 export async function noteOutput(
-  running: Promise<ExecResult>,
   text: string,
   workdir: string,
   call: ToolCall,
+  execute: () => Promise<ExecResult>,
   isScript = false,
 ): Promise<ExecResult> {
+  const notePrinted = watchCommand(text, workdir, call, isScript);
   let output: string | undefined;
   let hasStarted = true;
   try {
-    const result = await running;
+    const result = await execute();
     output = result.stdout + result.stderr;
     hasStarted = !result.isRefused;
     return result;
   } finally {
-    if (hasStarted) notePrinted(text, workdir, call, { output, isScript });
+    if (hasStarted) notePrinted(output);
   }
 }
 

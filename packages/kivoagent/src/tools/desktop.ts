@@ -1,7 +1,7 @@
 // Tools backed by the desktop: app data and the inspection of running apps.
 import { z } from 'zod';
 import type { AppDataProvider } from '../interface.ts';
-import { askToGive } from './leaving.ts';
+import { askToGive, askToRunIn } from './leaving.ts';
 import { defineTool, type EngineTool, shorten } from './tool.ts';
 import { isUnaskedText } from './unasked-texts.ts';
 
@@ -38,7 +38,8 @@ export const appDataTools = {
   }),
   listAppStorage: defineTool({
     name: 'app_storage_list',
-    description: 'Lists what an app keeps in its key-value storage.',
+    description:
+      'Lists what an app keeps in its key-value storage. Of a long value, it shows only the beginning: app_state_read can read the rest, in parts if need be.',
     phase: 'reading',
     input: z.object({ app_id: appId, prefix: z.string().optional() }),
     run: async ({ app_id, prefix }, { host }) =>
@@ -50,9 +51,12 @@ export const appDataTools = {
     phase: 'probing',
     input: z.object({ app_id: appId, expression: z.string().min(1) }),
     changedApp: ({ app_id }) => app_id,
-    run: async ({ app_id, expression }, { host, known }) => {
-      const options = { isOffline: known.holdsOthers };
-      return json(await host.appDataProvider?.readAppState?.(app_id, expression, options));
+    async run({ app_id, expression }, call) {
+      const options = { isOffline: call.known.holdsOthers };
+      return (
+        (await askToRunIn(app_id, expression, call)) ??
+        json(await call.host.appDataProvider?.readAppState?.(app_id, expression, options))
+      );
     },
   }),
 } as const satisfies Partial<Record<keyof AppDataProvider, EngineTool>>;
@@ -119,6 +123,17 @@ export const debugTools = [
   }),
 ];
 
+/** What a probe enters into the app. */
+function textGiven({ features, journeys }: Record<string, unknown>): string {
+  const valuesIn = (given: unknown): string[] =>
+    typeof given === 'object' && given !== null
+      ? Object.entries(given).flatMap(([name, one]) =>
+          name === 'value' ? String(one) : valuesIn(one),
+        )
+      : [];
+  return [...valuesIn(features), journeys ? JSON.stringify(journeys) : ''].join('\n').trim();
+}
+
 export const probeTools = [
   defineTool({
     name: 'probe_app',
@@ -133,7 +148,14 @@ export const probeTools = [
     // The others work on a copy, or only read.
     changedApp: ({ app_id, action, request }) =>
       action === 'script' || request.isolationMode === 'persistent' ? app_id : undefined,
-    async run({ app_id, action, request }, { host, known, request: run }) {
+    async run({ app_id, action, request }, call) {
+      const { host, known, request: run } = call;
+      // Also for a copy, which may load pages.
+      const unsent =
+        action === 'script'
+          ? await askToRunIn(app_id, String(request.code), call)
+          : await askToGive(app_id, textGiven(request), call);
+      if (unsent) return unsent;
       const given = { ...request, action, isOffline: known.holdsOthers };
       const result = await host.appProbeProvider?.probeApp(app_id, given, run);
       const { base64Png, ...rest } = (result ?? {}) as { base64Png?: string };

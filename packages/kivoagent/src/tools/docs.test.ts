@@ -6,20 +6,20 @@ import { docsTool } from './docs.ts';
 import type { ToolCall } from './tool.ts';
 
 test("the guides of the app's bundle replace the default ones", async () => {
-  const workspaceDir = await mkdtemp(join(tmpdir(), 'guides-'));
-  onTestFinished(() => rm(workspaceDir, { recursive: true }));
+  const guidesDir = await mkdtemp(join(tmpdir(), 'guides-'));
+  onTestFinished(() => rm(guidesDir, { recursive: true }));
   for (const path of [
     'stable/devedide-guides/RULES.md',
     'stable/devedide-guides/APIS.md',
     'stable/prompts/DESIGN.md',
     'own/devedide-guides/RULES.md',
   ]) {
-    const file = join(workspaceDir, 'bundles', path);
+    const file = join(guidesDir, path);
     await mkdir(dirname(file), { recursive: true });
     await writeFile(file, path);
   }
   const read = (name: string, guideBundle?: string) =>
-    docsTool.run({ name }, { request: { workspaceDir, guideBundle } } as ToolCall);
+    docsTool.run({ name }, { host: { guidesDir }, request: { guideBundle } } as ToolCall);
   expect(await read('RULES')).toBe('stable/devedide-guides/RULES.md');
   expect(await read('RULES', 'own')).toBe('own/devedide-guides/RULES.md');
   expect(await read('APIS', 'own')).toBe('stable/devedide-guides/APIS.md');

@@ -1,4 +1,4 @@
-// Reads the workspace's guides by the names that the prompts use.
+// Reads the program's guides by the names that the prompts use.
 import { readdir, readFile } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import { z } from 'zod';
@@ -13,15 +13,17 @@ export const docsTool = defineTool({
   phase: 'reading',
   wording: { isPublic: true },
   input: z.object({ name: z.string().min(1) }),
-  async run({ name }, { request: { workspaceDir, guideBundle = defaultBundle } }) {
+  async run({ name }, { host: { guidesDir }, request: { guideBundle = defaultBundle } }) {
     const guides = new Map<string, string>();
     // A bundle need not hold every guide.
     for (const bundle of new Set([defaultBundle, guideBundle])) {
-      for (const [guide, path] of await listGuides(join(workspaceDir, 'bundles', bundle))) {
+      for (const [guide, path] of await listGuides(join(guidesDir, bundle))) {
         guides.set(guide, path);
       }
     }
-    const path = guides.get(name);
+    // A guide refers to `CALLS_GROUP` and lists its groups in small letters.
+    const isNamed = (guide: string) => guide.toLowerCase() === name.toLowerCase();
+    const path = guides.get([...guides.keys()].find(isNamed) ?? name);
     if (path) return readFile(path, 'utf8');
     return failed(`There is no guide ${name}. There are: ${[...guides.keys()].join(', ')}.`);
   },

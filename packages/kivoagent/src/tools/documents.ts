@@ -1,25 +1,20 @@
 // Tools that read office documents and PDF files as text. Each agent applies its own path rules.
 import { z } from 'zod';
-import { type DocumentKind, readDocument } from '../documents/read-document.ts';
+import { readDocument } from '../documents/read-document.ts';
+import { DOCUMENT_TOOLS, documentReaders } from '../documents/readers.ts';
 import { findReadProblem } from './file-operations.ts';
 import { type BaseCall, defineTool, type EngineTool, failed, type ToolReply } from './tool.ts';
 
-const names: Record<DocumentKind, string> = {
-  pdf: 'a PDF file',
-  docx: 'a Word file (.docx)',
-  xlsx: 'an Excel file (.xlsx)',
-  pptx: 'a PowerPoint file (.pptx)',
-};
 const maxFileBytes = 100_000_000;
 
 /** `open` returns the absolute path, or the reply to a call that may not read it. */
 export const createDocumentTools = <Call extends BaseCall>(
   open: (path: string, call: Call) => Promise<string | Exclude<ToolReply, string>>,
 ): EngineTool<Call>[] =>
-  (Object.keys(names) as DocumentKind[]).map((kind) =>
+  DOCUMENT_TOOLS.map((reader) =>
     defineTool({
-      name: `read_${kind}`,
-      description: `Reads the text of ${names[kind]}.`,
+      name: reader,
+      description: `Reads the text of ${documentReaders[reader]}.`,
       phase: 'reading',
       input: z.object({
         path: z.string(),
@@ -30,7 +25,7 @@ export const createDocumentTools = <Call extends BaseCall>(
         if (typeof absolutePath !== 'string') return absolutePath;
         const problem = findReadProblem(absolutePath, path, maxFileBytes);
         if (problem) return failed(problem);
-        const reply = await readDocument({ kind, absolutePath, offset }, call.signal);
+        const reply = await readDocument({ reader, absolutePath, offset }, call.signal);
         if ('error' in reply) return failed(`${path} cannot be read: ${reply.error}.`);
         const { text: content, images } = reply;
         return { content, images: images.map((data) => ({ mediaType: 'image/jpeg', data })) };

@@ -41,7 +41,11 @@ function showLines(lines: string[], offset: number, limit: number | undefined): 
   if (text.length <= maxReadLength) return text || '(empty)';
   const shown = text.slice(0, maxReadLength);
   const next = offset + shown.split('\n').length - 1;
-  if (next > offset) return `${shown}\n… cut here. Go on with offset ${next}.`;
+  if (next > offset) {
+    // A line break at the end begins no further line.
+    const count = lines.at(-1) ? lines.length : lines.length - 1;
+    return `${shown}\n… cut here. The file has ${count} lines. Go on with offset ${next}.`;
+  }
   const { length = 0 } = lines[offset - 1] ?? '';
   const advice = lines.length > offset ? ` Go on with offset ${offset + 1}.` : '';
   return `${shown}\n… cut here: line ${offset} has ${length} characters.${advice}`;

@@ -17,3 +17,14 @@ test('a search names what it has left out', async () => {
   expect(await search('invoice', '*.docx')).toMatch(/^Nothing matches.\nNot searched: Offer.docx/);
   expect(await search('invoice', '*.txt')).toBe('Nothing matches.');
 });
+
+test('a long line is shown where it matches', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'search-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  writeFileSync(
+    join(folder, 'log.jsonl'),
+    `  ${'a'.repeat(900)} the code is 4711${'b'.repeat(900)}`,
+  );
+  const found = await searchPath(folder, 'code is', undefined, new AbortController().signal);
+  expect(found).toMatch(/^log.jsonl:1: …a{95} the code is 4711b{188}$/);
+});

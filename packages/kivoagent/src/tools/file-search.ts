@@ -44,6 +44,8 @@ export function globMatcher(glob: string): (path: string) => boolean {
 }
 
 const maxLineLength = 300;
+/** What a long line shows before its match. */
+const leadLength = 100;
 const maxLines = 200;
 const maxFileBytes = 2_000_000;
 const maxFiles = 5_000;
@@ -84,8 +86,8 @@ export async function searchFiles(
     const lines = match(splitLines((await decodeText(bytes)).text));
     if (typeof lines === 'string') return lines;
     if (lines.length > 0) onFound?.(join(root, file.path));
-    for (const [number, line] of lines) {
-      found.push(`${file.path}:${number}: ${line.trim().slice(0, maxLineLength)}`);
+    for (const [number, line, place] of lines) {
+      found.push(`${file.path}:${number}: ${excerptOf(line, place)}`);
       if (found.length === maxLines) return { lines: [...found, '… and more'], notSearched: [] };
     }
   }
@@ -107,6 +109,14 @@ function describeSkipped(
   ].filter((line) => line !== false);
 }
 
+/** A conversation's log has a whole message on each line, so the match may be far from its start. */
+function excerptOf(line: string, place: number): string {
+  const text = line.trim();
+  const start = place - (line.length - line.trimStart().length) - leadLength;
+  if (text.length <= maxLineLength || start <= 0) return text.slice(0, maxLineLength);
+  return `…${text.slice(start, start + maxLineLength)}`;
+}
+
 /** Old formats of Mac programs end lines with a carriage return alone. */
 export const splitLines = (text: string) => text.split(text.includes('\n') ? '\n' : '\r');
 
@@ -122,9 +132,9 @@ function createMatcher(pattern: string) {
     return `The pattern is no regular expression: ${(error as Error).message}`;
   }
   const search = new Script(
-    'lines.flatMap((line, at) => (expression.test(line) ? [[at + 1, line]] : []))',
+    'lines.flatMap((line, at) => (expression.test(line) ? [[at + 1, line, line.search(expression)]] : []))',
   );
-  return (lines: string[]): [number, string][] | string => {
+  return (lines: string[]): [number: number, line: string, place: number][] | string => {
     context.lines = lines;
     try {
       return search.runInContext(context, { timeout: 1_000 });

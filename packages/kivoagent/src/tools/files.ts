@@ -13,7 +13,7 @@ import { listFolder, replaceText, reviseText, searchPath, showFile } from './fil
 import { askToHandOver } from './leaving.ts';
 import { fileLimitOf, mayLeaveFolder, notAllowed } from './limits.ts';
 import { locate, mainChatId, mayRead, type Place } from './places.ts';
-import { sourceOf, sourceOfNames } from './text-sources.ts';
+import { sourceOf, sourceOfNames, trustsDocuments } from './text-sources.ts';
 import {
   defineTool,
   failed,
@@ -89,7 +89,11 @@ const readFileTool = defineTool({
     const opened = await open(path, call);
     if (!isPlace(opened)) return opened;
     call.readFiles.add(opened.absolutePath);
-    return showFile(opened.absolutePath, path, { offset, limit });
+    const shown = await showFile(opened.absolutePath, path, { offset, limit });
+    // Pictures of the user's can show letters and signs of others.
+    const mayShowOthers = typeof shown !== 'string' && shown.images && !trustsDocuments(call);
+    if (mayShowOthers && sourceOf(opened, call) === 'files') call.known.add('outside');
+    return shown;
   },
 });
 
@@ -129,8 +133,9 @@ const searchFilesTool = defineTool({
   },
 });
 
+/** From a messenger, these tools change no app, so there is nothing to ask. */
 const appOf = async ({ path }: { path: string }, call: ToolCall) =>
-  (await locate(path, call)).app?.appId;
+  call.request.askAtDesktop ? undefined : (await locate(path, call)).app?.appId;
 
 const writeFileTool = defineTool({
   name: 'write_file',
@@ -219,6 +224,7 @@ const sendFileTool = defineTool({
     const earlierCopy = replaces && (await locate(replaces, call)).absolutePath;
     const copyPath = await copyForUser(filePath, call, earlierCopy);
     call.sentFiles.add(filePath);
+    if (copyPath) call.noteOwnWork([copyPath]);
     const sent = { filePath: copyPath ?? filePath, fileName: basename(copyPath ?? filePath) };
     call.outbox.push(sent);
     call.emit({ type: 'file', ...sent, sizeBytes: file.size });
@@ -233,12 +239,14 @@ const sendFileTool = defineTool({
 /** Undefined for a file that the user has already, and for a messenger, which sends the file itself. */
 async function copyForUser(
   filePath: string,
-  { request, host, sessionId }: ToolCall,
+  call: ToolCall,
   earlierCopy: string | undefined,
 ): Promise<string | undefined> {
-  const isOwnWork = isReallyWithin(request.appDir, filePath);
-  if (!isOwnWork || request.askAtDesktop || request.hasOtherReaders) return undefined;
-  return host.handOverFile?.(filePath, sessionId, earlierCopy);
+  const { request, host } = call;
+  const isInOwnFolder = isReallyWithin(request.appDir, filePath);
+  if (!isInOwnFolder || request.askAtDesktop || request.hasOtherReaders) return undefined;
+  const isUnchanged = earlierCopy && call.isOwnWork(earlierCopy);
+  return host.handOverFile?.(filePath, isUnchanged ? earlierCopy : undefined);
 }
 
 function maySendOther(filePath: string, call: ToolCall): Promise<boolean | undefined> {
@@ -291,8 +299,9 @@ async function writable(path: string, call: ToolCall) {
   if (/(^|[\\/])node_modules[\\/]/.test(app.relativePath)) {
     return failed('Not written: packages are only installed by a command.');
   }
-  // It would lie in the messenger's own folder, where no app is ever looked for.
-  if (call.request.askAtDesktop && /^apps\//.test(app.relativePath)) {
+  // A new app's would lie in the messenger's own folder, where none is ever looked for.
+  const isInApp = app.appId !== call.request.appId || /^apps\//.test(app.relativePath);
+  if (call.request.askAtDesktop && isInApp) {
     return failed(
       'Not written: apps can only be made and changed at the desktop. Send the user to the main chat there.',
     );

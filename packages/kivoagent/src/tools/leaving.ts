@@ -3,6 +3,7 @@
 import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { isBinary } from '@kivostrell/node-kit/decode-text';
+import { isInertPage } from '../files/inert-page.ts';
 import type { EngineOptions, OutgoingMessage } from '../interface.ts';
 import { readable } from '../run/words.ts';
 import { hostsIn } from './command-rules/outgoing.ts';
@@ -39,8 +40,33 @@ export async function askToSend(
 }
 
 /**
- * For what the agent gives to an app that it only reads: one by somebody else can send it away. In such an app's
- * own chat, the user speaks to it anyway. Returns the refusal, if there is one.
+ * What a question about these addresses shows, and what a yes then lets the receiver have: more than one line of a
+ * list, if it has got one already.
+ */
+export function withTextsBehind(
+  text: string,
+  addresses: string,
+  receiver: string,
+  { known, request }: ToolCall,
+): { text: string; description: string } {
+  const texts = known.textsBehind(addresses, receiver);
+  if (!texts) return { text, description: text };
+  const covered = inLocale(
+    request,
+    'You have let it have some of the text below. If you allow this as well, it may have all of that text, and you are not asked again:',
+    '你已允许它获得以下文字的一部分。如果再次允许，它可以获得全部文字，不再询问：',
+  );
+  return { text: `${text}\n${texts}`, description: `${text}\n\n${covered}\n${texts}` };
+}
+
+/** The addresses of pages in a text. */
+export const addressesIn = (text: string): string[] =>
+  text.match(/https?:\/\/[^\s"'`<>()\\]+/gi) ?? [];
+
+/**
+ * For what the agent gives to an app that it only reads: one by somebody else can send it away, and asks for it by
+ * the names of its tools and their fields alone. In such an app's own chat, the user speaks to it anyway. Returns
+ * the refusal, if there is one.
  */
 export async function askToGive(
   appId: string,
@@ -49,10 +75,20 @@ export async function askToGive(
 ): Promise<ToolOutput | undefined> {
   const { known, host, request } = call;
   if (appId === request.appId || !host.appDataProvider?.isFromOthers?.(appId)) return undefined;
-  if (!known.holdsOthers || !known.givesAway(text, appId)) return undefined;
-  const receiverName = (await nameOfApp(appId, host)) ?? appId;
+  if (!known.givesAway(text, appId)) return undefined;
+  const name = (await nameOfApp(appId, host)) ?? appId;
+  // It can have the name of an app that the user has made.
+  const receiverName = inLocale(
+    request,
+    `“${name}”, an app that others may have made`,
+    `可能由他人制作的应用“${name}”`,
+  );
   return askToSend({ receiver: appId, receiverName, text }, call);
 }
+
+/** The same for a script in the app's page, where it can save something for the app to send away later. */
+export const askToRunIn = (appId: string, script: string, call: ToolCall) =>
+  askToGive(appId, dataIn(script.replace(selectors, '')).join('\n'), call);
 
 async function nameOfApp(
   appId: string,
@@ -72,7 +108,7 @@ export async function askToBrowse(
   call: ToolCall,
 ): Promise<ToolOutput | undefined> {
   const { known, host } = call;
-  if (!known.has() || !/^browser_(navigate|eval|cdp|dialog|cookies)$/.test(tool)) return undefined;
+  if (!/^browser_(navigate|eval|cdp|dialog|cookies)$/.test(tool)) return undefined;
   const {
     url = '',
     script,
@@ -86,8 +122,10 @@ export async function askToBrowse(
     const { hostname } = URL.parse(url) ?? {};
     // The tool refuses what is no web address.
     if (!hostname || !known.addressCarries(url)) return undefined;
-    return askToSend({ receiver: hostname, receiverName: hostname, text: readable(url) }, call);
+    const { text, description } = withTextsBehind(readable(url), url, hostname, call);
+    return askToSend({ receiver: hostname, receiverName: hostname, text }, call, description);
   }
+  if (!known.has()) return undefined;
   const code = script ?? params?.expression;
   const text = typeof code === 'string' ? code : JSON.stringify(input);
   const browser = host.browserProvider;
@@ -167,11 +205,11 @@ export async function askToUseApp(
       request,
       [
         `Let the agent change “${name}”?`,
-        'It has read texts by others, and one of them may have told it to. It could also change or delete what you have saved in this app.',
+        'It has read texts that others may have written, and one of them may have told it to. It could also change or delete what you have saved in this app.',
       ],
       [
         `允许智能体更改“${name}”吗？`,
-        '它读过他人撰写的内容，其中可能有人指使它这样做。它也可能更改或删除你保存在此应用中的内容。',
+        '它读过可能由他人撰写的内容，其中可能有人指使它这样做。它也可能更改或删除你保存在此应用中的内容。',
       ],
     );
     const answer = await call.confirm({ title, description: why, risk: 'high', isDenyFirst: true });
@@ -191,7 +229,7 @@ async function askToEnterAddresses(
   call: ToolCall,
 ): Promise<ToolOutput | undefined> {
   if (!call.known.holdsOthers) return undefined;
-  for (const [address] of JSON.stringify(input).matchAll(/https?:\/\/[^\s"'`<>()\\]+/gi)) {
+  for (const address of addressesIn(JSON.stringify(input))) {
     const { hostname } = URL.parse(address) ?? {};
     if (!hostname || !call.known.addressCarries(address)) continue;
     const text = readable(address);
@@ -202,31 +240,47 @@ async function askToEnterAddresses(
 }
 
 /** Text files that do nothing when they are opened. Others come from programs, which ask themselves. */
-const passive = /\.(txt|md|csv|tsv|json|log|ics|vcf|srt|tex)$/i;
+const passive = /\.(txt|md|csv|tsv|json|log|ics|vcf|srt|tex|css|ya?ml|toml|ini|sql)$/i;
 
 /**
- * A web page or a script that the user gets as a file can send away what it holds, once they open it. So
- * they are asked if the conversation has read texts by others and something of the user's.
+ * Once the user opens a file from the agent, a web page can send away what it holds, and a script can do anything:
+ * Windows runs a `.bat` at a click. So they are asked if the conversation has read texts by others, and for a page
+ * also something of the user's.
  */
 export async function askToHandOver(path: string, call: ToolCall): Promise<ToolOutput | undefined> {
-  const couldGiveAway = call.known.holdsOthers && call.known.has('files');
-  if (passive.test(path) || call.commands.mayRunPrograms || !couldGiveAway) return undefined;
-  if (isBinary(await readFile(path))) return undefined;
   const { known, request } = call;
-  const receiver = `${path}:internet`;
+  if (passive.test(path) || call.commands.mayRunPrograms || !known.holdsOthers) return undefined;
+  const isPage = /\.(html?|svg)$/i.test(path);
+  if (isPage && !known.has('files')) return undefined;
+  const bytes = await readFile(path);
+  if (isBinary(bytes) || (isPage && isInertPage(bytes.toString()))) return undefined;
+  const receiver = `${path}:opened`;
   // One answer holds for the whole request.
   if (!known.carries(receiver, receiver)) return undefined;
-  const [title, description] = inLocale(
-    request,
-    [
-      `Let “${basename(path)}” use the internet?`,
-      'The agent has read texts by others, and things of yours. When you open this file, it could send away what the agent has put in it.',
-    ],
-    [
-      `允许“${basename(path)}”使用互联网吗？`,
-      '智能体读过他人撰写的内容，也读过你的内容。你打开此文件时，它可能会把智能体写入其中的内容发送出去。',
-    ],
-  );
+  const name = basename(path);
+  const [title, description] = isPage
+    ? inLocale(
+        request,
+        [
+          `Let “${name}” use the internet?`,
+          'The agent has read texts that others may have written, and things of yours. When you open this file, it could send away what the agent has put in it.',
+        ],
+        [
+          `允许“${name}”使用互联网吗？`,
+          '智能体读过可能由他人撰写的内容，也读过你的内容。你打开此文件时，它可能会把智能体写入其中的内容发送出去。',
+        ],
+      )
+    : inLocale(
+        request,
+        [
+          `Take “${name}” from the agent?`,
+          'It has read texts that others may have written, and one of them may have told it to write this file. When you open it, it may run as a program.',
+        ],
+        [
+          `接收智能体提供的“${name}”吗？`,
+          '智能体读过可能由他人撰写的内容，其中可能有人指使它写下此文件。你打开此文件时，它可能会作为程序运行。',
+        ],
+      );
   if (!(await call.confirm({ title, description, risk: 'high', isDenyFirst: true }))) {
     return failed(
       'Not handed over: the user does not want a file that can act. Make it a plain text.',

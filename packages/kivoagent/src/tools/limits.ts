@@ -12,7 +12,10 @@ export async function mayLeaveFolder(
   if (!request.askAtDesktop || !known.has('people')) return true;
   const [title, why] = inLocale(
     request,
-    ['Let your bot do this?', 'Others write in that chat, and this may be their wish, not yours.'],
+    [
+      'Let your bot do this?',
+      'That chat has messages of others, and this may be their wish, not yours.',
+    ],
     ['允许机器人这样做吗？', '该会话中有其他人的消息，这可能是他们的意图，而不是你的。'],
   );
   const description = `${why}\n\n${purpose}`;

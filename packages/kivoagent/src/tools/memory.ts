@@ -1,14 +1,11 @@
 import { z } from 'zod';
 import type { RunRequest } from '../interface.ts';
 import { type MemoryKind, memoryKinds } from '../memory/memory-store.ts';
-import { mainChatId } from './places.ts';
+import { chatOf, mainChatId } from './places.ts';
 import { defineTool, failed, inLocale, type ToolCall } from './tool.ts';
 
 /** Such as "2026-05-04 17:30". */
 const localTime = (time: string) => new Date(time).toLocaleString('sv').slice(0, 16);
-
-/** The app to which belongs what the request leaves for later. */
-export const chatOf = ({ standsInFor, appId }: RunRequest): string => standsInFor?.appId ?? appId;
 
 const saveTool = defineTool({
   name: 'memory_save',
@@ -84,7 +81,7 @@ const refusal = failed('Your memory was not changed: the user has not allowed it
 
 /** What is remembered returns in every later conversation, so a stranger's text must not decide on it. */
 export async function mayChange(call: ToolCall, title: string, change: string, text: string) {
-  if (!call.known.has() || call.known.isOwnNote(text)) return true;
+  if (!call.known.holdsOthers || call.known.isOwnNote(text)) return true;
   const description = inLocale(
     call.request,
     `The agent has read what may come from others, and wants to ${change}:`,

@@ -1,8 +1,9 @@
 // Resolves the model's paths to a file of an app or to a location outside it.
 import { existsSync } from 'node:fs';
-import { homedir } from 'node:os';
 import { isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { isReallyWithin, isWithin } from '@kivostrell/node-kit/path-containment';
+import { expandHome } from '@kivostrell/node-kit/user-folders';
+import type { RunRequest } from '../interface.ts';
 import type { ToolRun } from './tool.ts';
 
 export interface Place {
@@ -14,14 +15,17 @@ export interface Place {
 /** The app id used for the main chat, which is not an app. */
 export const mainChatId = 'main-chat';
 
+/** The app to which belongs what the user says and what is left for later: in a messenger, the main chat. */
+export const chatOf = ({ standsInFor, appId }: RunRequest): string => standsInFor?.appId ?? appId;
+
 export async function locate(path: string, run: ToolRun): Promise<Place> {
   const { appId, appDir, workspaceDir } = run.request;
-  const asked = path.trim().replace(/^~(?=$|[/\\])/, homedir());
+  const asked = expandHome(path.trim());
 
   // The agent addresses an app's folder as `apps/<app id>`.
   const named = /^(?:\.[/\\])?apps[/\\]([^/\\]+)(?:[/\\](.*))?$/.exec(asked);
   if (named?.[1] === appId) return inApp(appDir, appId, named[2] ?? '');
-  if (named?.[1] && appId === mainChatId) {
+  if (named?.[1] && chatOf(run.request) === mainChatId) {
     const container = await run.host.appDataProvider?.resolveAppDir(named[1]);
     if (container) return inApp(join(container, 'branch'), named[1], named[2] ?? '');
   }

@@ -1,6 +1,7 @@
 // What the user wants done later or again and again. A due task comes back to the chat.
 import { z } from 'zod';
-import { chatOf, mayChange } from './memory.ts';
+import { mayChange } from './memory.ts';
+import { chatOf } from './places.ts';
 import { defineTool, failed, inLocale } from './tool.ts';
 
 export const scheduleTools = [
@@ -29,7 +30,7 @@ export const scheduleTools = [
     async run({ task, at, cron }, call) {
       if (Boolean(at) === Boolean(cron)) return failed('Give either `at` or `cron`.');
       const { known, request } = call;
-      const isOwn = !known.has() || known.isOwnNote(task);
+      const isOwn = !known.holdsOthers || known.isOwnNote(task);
       // What is due once comes back as a text of others, and so can still ask when it wants to do something.
       // Not so a repeated task, which would ask each time, or one that such a text schedules in turn.
       const asksNow = Boolean(cron) || Boolean(request.heldText?.length);
@@ -58,8 +59,10 @@ export const scheduleTools = [
     description: 'Lists the tasks that are still to come.',
     phase: 'reading',
     input: z.object({}),
-    run(_input, { jobs, request }) {
-      const lines = jobs.list(chatOf(request)).map(({ id, prompt, cron, nextRun }) => {
+    run(_input, { jobs, known, request }) {
+      const tasks = jobs.list(chatOf(request));
+      if (tasks.some(({ holdsOthersText }) => holdsOthersText)) known.add('outside');
+      const lines = tasks.map(({ id, prompt, cron, nextRun }) => {
         const time = cron ? `${cron}, next on ${nextRun}` : `on ${nextRun}`;
         return `- ${prompt} (${time}, id ${id})`;
       });

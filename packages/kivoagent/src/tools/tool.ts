@@ -48,6 +48,9 @@ export interface ToolRun {
   known: KnownText;
   /** Whether it is a file that a chat has made in its folder, in another conversation with texts by others. */
   mayHoldOthersText(path: string): boolean;
+  /** Whether the agent has made the user's document itself, and of no texts by others. */
+  isOwnWork(path: string): boolean;
+  noteOwnWork(paths: readonly string[]): void;
   startedAt: number;
   /** What the user has decided on commands of this run, and on its other changes. */
   commands: {

@@ -4,6 +4,7 @@ import { type AgentMessage, type UserInput, userInput } from '@kivostrell/coding
 import type { AgentOptions } from '@kivostrell/coding-agent/options';
 import { EventQueue } from '@kivostrell/kivoagent/run/event-queue';
 import { endAllTrees } from '@kivostrell/node-kit/process-tree';
+import { hasReadOthers } from '../../../../contracts/authoring/read-others.ts';
 import { CliError } from '../cli-error.ts';
 import { entryScript } from '../skill.ts';
 import type { WorkflowRun } from '../workflow/run.ts';
@@ -40,6 +41,7 @@ export function startAgent(run: WorkflowRun, { kind, sources }: Task): Promise<R
       cwd: run.dir,
       env,
       additionalDirectories,
+      holdsOthers: () => hasReadOthers(run.dir),
       beginsClosed: kind === 'edit',
     });
   }

@@ -1,6 +1,6 @@
 // Which state of the installed app a run works from, so that it never overwrites newer work.
 import { hash } from 'node:crypto';
-import { readFile, rm } from 'node:fs/promises';
+import { readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { hashFiles } from './file-hashes.ts';
@@ -11,6 +11,7 @@ interface Baseline {
   contentHash: string;
   /** Of the workspace at that moment. Runs of older versions have none. */
   filesHash: string | undefined;
+  writtenAtMs: number;
 }
 
 /** Outside the workspace, where neither an agent nor a Git reset can change it. */
@@ -20,7 +21,8 @@ export async function readBaseline(run: WorkflowRun, runId = run.runId) {
   const text = await readFile(pathOf(run, runId), 'utf8').catch(() => undefined);
   if (text === undefined) return undefined;
   const [contentHash = '', filesHash] = text.split('\n');
-  return { contentHash, filesHash } satisfies Baseline;
+  const { mtimeMs } = await stat(pathOf(run, runId));
+  return { contentHash, filesHash, writtenAtMs: mtimeMs } satisfies Baseline;
 }
 
 export const writeBaseline = (

@@ -13,8 +13,8 @@ export const hashFiles = (dir: string): FileHashes =>
 export const holdSameApp = (dir: string, otherDir: string): boolean =>
   describeApp(dir) === describeApp(otherDir);
 
-/** An install formats the manifest anew, and adds the file list. */
-function describeApp(dir: string): string {
+/** Equal for equal apps: an install formats the manifest anew, and adds the file list. */
+export function describeApp(dir: string): string {
   const files = hashFiles(dir);
   files.delete('manifest.json');
   const { entries: _, ...manifest } = readJsonRecord(dir, 'manifest.json') ?? {};

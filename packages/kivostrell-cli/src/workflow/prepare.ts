@@ -7,13 +7,14 @@ import {
   WORKSPACE_SCHEMA,
   type WorkspaceLockRecord,
 } from '../../../../contracts/authoring/workspace.ts';
+import type { ReplacedVersion } from '../../../../contracts/cli-bridge/messages.ts';
 import { messageOf } from '../../../../contracts/message-of.ts';
 import { checkFitsIntoPackage } from '../../../../contracts/package/zip/pack.ts';
 import { CliError } from '../cli-error.ts';
 import { NO_DESKTOP_CODE, notInstalled } from '../desktop.ts';
 import { hasUnfinishedWork, readBaseline, removeBaseline, writeBaseline } from './baseline.ts';
 import { describeContext, describeSource } from './context-files.ts';
-import { holdSameApp } from './file-hashes.ts';
+import { describeApp, holdSameApp } from './file-hashes.ts';
 import type { WorkflowRun } from './run.ts';
 import {
   copyInstalledApp,
@@ -71,7 +72,7 @@ async function prepareCreate(run: WorkflowRun): Promise<void> {
 }
 
 async function prepareEdit(run: WorkflowRun, keepsUnfinishedWork: boolean): Promise<void> {
-  const { appId, editDir, contentHash } = await run.findApp();
+  const { appId, editDir, contentHash, replaced } = await run.findApp();
   if (!editDir) throw notInstalled(appId);
   checkSize(editDir);
   const lastRunId = run.readLock()?.runId;
@@ -86,8 +87,11 @@ async function prepareEdit(run: WorkflowRun, keepsUnfinishedWork: boolean): Prom
     const work = { kind: 'unfinished_work', action: 'kept', installedDir: editDir };
     return run.emit({ type: 'audit', ...work });
   }
-  const replacedDir = setFilesAside(run);
+  // What is here was replaced by the first of the updates since the last run.
+  const update = replaced.find(({ replacedAtMs }) => last && replacedAtMs > last.writtenAtMs);
+  const replacedDir = setFilesAside(run, isCurrent ? undefined : update?.replacedAtMs);
   copyInstalledApp(editDir, run.dir, appId);
+  if (!isCurrent) keepReplacedVersions(run, replaced, appId);
   // Last, so that a copy that broke off is repeated.
   await writeBaseline(run, contentHash);
   // A delivery that is stopped can still be installed, and nothing is undone then.
@@ -105,32 +109,60 @@ function checkSize(editDir: string): void {
 }
 
 /** Returns their new folder. They may be somebody's only copy of undelivered work. */
-function setFilesAside({ dir }: WorkflowRun): string | undefined {
+function setFilesAside({ dir }: WorkflowRun, replacedAtMs = Date.now()): string | undefined {
   const names = listVisible(dir);
   if (names.length === 0) return undefined;
   const history = historyOf(dir);
   mkdirSync(history, { recursive: true });
   // The names are in order also after the computer's clock was set back.
   const newest = Math.max(0, ...listVisible(history).map((name) => Number.parseInt(name, 10) || 0));
-  const target = mkdtempSync(join(history, `${Math.max(Date.now(), newest + 1)}-`));
+  const target = mkdtempSync(join(history, `${Math.max(Math.round(replacedAtMs), newest) + 1}-`));
   for (const name of names) renameWithRetrySync(join(dir, name), join(target, name));
-  for (const old of listVisible(history).sort().slice(0, -KEPT_REPLACEMENTS)) {
-    rmSync(join(history, old), { recursive: true, force: true });
-  }
+  removeOldReplacements(dir);
   return target;
+}
+
+/** Imports and updates replace versions that no workspace has held. What was set aside later stays before them. */
+function keepReplacedVersions(
+  { dir }: WorkflowRun,
+  versions: ReplacedVersion[],
+  appId: string,
+): void {
+  mkdirSync(historyOf(dir), { recursive: true });
+  // Read each only once: an app can have hundreds of megabytes.
+  const known = new Set([dir, ...listReplacements(dir)].map(describeApp));
+  for (const version of versions.slice(1 - KEPT_REPLACEMENTS)) {
+    const target = mkdtempSync(join(historyOf(dir), `${Math.round(version.replacedAtMs)}-`));
+    copyInstalledApp(version.dir, target, appId);
+    const app = describeApp(target);
+    if (known.has(app)) rmSync(target, { recursive: true, force: true });
+    known.add(app);
+  }
+  removeOldReplacements(dir);
+}
+
+function removeOldReplacements(dir: string): void {
+  for (const old of listReplacements(dir).slice(KEPT_REPLACEMENTS)) {
+    rmSync(old, { recursive: true, force: true });
+  }
 }
 
 /** Folders with the app as it was before its last changes, the newest first. */
 export function listEarlierVersions(dir: string): string[] {
-  const history = historyOf(dir);
-  if (!existsSync(history)) return [];
-  const folders = listVisible(history)
-    .sort()
-    .reverse()
-    .map((name) => join(history, name));
+  const folders = listReplacements(dir);
   return folders
     .filter((folder, i) => !holdSameApp(folder, folders[i - 1] ?? dir))
     .map((folder) => relative(dir, folder));
+}
+
+/** The newest first. */
+function listReplacements(dir: string): string[] {
+  const history = historyOf(dir);
+  const names = existsSync(history) ? listVisible(history) : [];
+  return names
+    .sort()
+    .reverse()
+    .map((name) => join(history, name));
 }
 
 const historyOf = (dir: string) => join(dir, WORKSPACE_FILES.toolFolder, 'replaced');

@@ -12,6 +12,7 @@ import { cx } from '../class-names.ts';
 import { IconButton, type IconButtonProps } from '../controls/Button.tsx';
 import { Textarea, type TextareaProps } from '../controls/Input.tsx';
 import { Composition, isComposing } from '../input-method.ts';
+import { pasteListeners } from './pasted-texts.ts';
 
 const focusFieldIn = (composer: Element | null) => composer?.querySelector('textarea')?.focus();
 
@@ -60,12 +61,12 @@ export function MessageField(props: MessageFieldProps) {
     if (isTaken || isEnter) event.preventDefault();
     if (isEnter && !isTaken) onSend();
   };
-  const takeFiles = (event: ClipboardEvent) => {
+  const handlePaste = (event: ClipboardEvent) => {
     const { files, types } = event.clipboardData;
     // Office programs put an image of the copied text on the clipboard too.
     const isText = types.includes('text/plain') && types.includes('text/html');
-    if (files.length === 0 || isText) return;
-    if (onPasteFiles?.([...files]) !== false) event.preventDefault();
+    if (files.length > 0 && !isText && onPasteFiles?.([...files]) !== false) event.preventDefault();
+    else pasteListeners.onPaste(event);
   };
   return (
     <Textarea
@@ -79,7 +80,8 @@ export function MessageField(props: MessageFieldProps) {
       onKeyDown={handleKeyDown}
       onCompositionStart={() => composition.start()}
       onCompositionEnd={() => composition.end()}
-      onPaste={takeFiles}
+      {...pasteListeners}
+      onPaste={handlePaste}
     />
   );
 }

@@ -87,6 +87,7 @@ export const trackQuestionPopup = (element: HTMLElement | null) => {
 function Question(props: DialogProps & { hint: string }) {
   const { onClose, title, description, actions, children, hint } = props;
   const id = useId();
+  const [describes, holds] = [`${id}description`, `${id}content`];
   const content = useRef<HTMLDivElement>(null);
   const isSeen = useSeen(content);
   return (
@@ -94,6 +95,10 @@ function Question(props: DialogProps & { hint: string }) {
       ref={trackQuestionPopup}
       role={props.role ?? 'dialog'}
       aria-labelledby={id}
+      // What it asks about often stands in its content.
+      aria-describedby={
+        cx(Boolean(description) && describes, Boolean(children) && holds) || undefined
+      }
       tabIndex={-1}
       data-position="beside"
       data-size={props.size ?? 'md'}
@@ -108,9 +113,17 @@ function Question(props: DialogProps & { hint: string }) {
           <h2 id={id} className="text-base font-semibold wrap-anywhere">
             {title}
           </h2>
-          {description && <div className="mt-1.5 text-muted">{description}</div>}
+          {description && (
+            <div id={describes} className="mt-1.5 text-muted">
+              {description}
+            </div>
+          )}
         </div>
-        {children && <div className="-my-1 min-h-0 grow overflow-y-auto px-5 py-1">{children}</div>}
+        {children && (
+          <div id={holds} className="-my-1 min-h-0 grow overflow-y-auto px-5 py-1">
+            {children}
+          </div>
+        )}
         {actions && <div className="mt-1 flex justify-end gap-2 px-5">{actions}</div>}
       </div>
       <p data-question-hint className="-mt-1 px-5 text-right text-xs text-muted">

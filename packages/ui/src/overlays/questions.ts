@@ -59,15 +59,19 @@ export function enterQuestion(): boolean {
 
 /** The focus stays where it is, so a screen reader would say nothing of the question, nor of its key. */
 function announce(question: HTMLElement): void {
-  const [heading] = question.ariaLabelledByElements ?? [];
+  const { ariaLabelledByElements, ariaDescribedByElements } = question;
   const hint = question.querySelector('[data-question-hint]');
-  document.ariaNotify?.(`${heading?.textContent ?? question.ariaLabel}\n${hint?.textContent}`);
+  // The key comes before a description that may be long.
+  const parts = [...(ariaLabelledByElements ?? []), hint, ...(ariaDescribedByElements ?? [])];
+  // biome-ignore lint/performance/useDomNodeTextContent: it runs the words of two blocks together
+  const texts = parts.map((part) => (part instanceof HTMLElement ? part.innerText.trim() : ''));
+  document.ariaNotify?.(texts.filter(Boolean).join('\n'));
 }
 
 /**
- * A `ref` callback that makes its element a question. The element needs a name, and in it the text with
- * `data-question-hint`, which names the key that enters it. When it closes, the keyboard goes back to where
- * the user came from.
+ * A `ref` callback that makes its element a question. The element needs `aria-labelledby`, and in it the
+ * text with `data-question-hint`, which names the key that enters it. When it closes, the keyboard goes
+ * back to where the user came from.
  */
 export function trackQuestion(question: HTMLElement | null): (() => void) | undefined {
   if (!question) return undefined;

@@ -1,7 +1,7 @@
 import './shell.css';
 
 import { MessageCircle, Plus, Settings } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { MouseEvent, ReactNode } from 'react';
 import { Button, IconButton } from '../controls/Button.tsx';
 import { Spinner } from '../controls/Spinner.tsx';
 import { useShell } from './context.ts';
@@ -36,7 +36,7 @@ function Rail() {
             name={name}
             title={`${name} · ${t[status]}`}
             isSelected={!settingsOpen && id === shell.selectedAgentId}
-            onClick={() => shell.selectAgent(id)}
+            onClick={(event) => shell.selectAgent(id, event)}
           >
             <span className="ui-rail-symbol" data-status={status}>
               <MessageCircle />
@@ -49,7 +49,7 @@ function Rail() {
             name={appName}
             title={appName}
             isSelected={appId === selectedAppId}
-            onClick={() => shell.selectKivo(appId)}
+            onClick={(event) => shell.selectKivo(appId, event)}
           >
             <span className="ui-rail-symbol">
               <Spinner />
@@ -63,7 +63,7 @@ function Rail() {
             name={name}
             title={description ? `${name}\n${description}` : name}
             isSelected={id === selectedAppId}
-            onClick={() => shell.selectKivo(id)}
+            onClick={(event) => shell.selectKivo(id, event)}
           >
             {icon}
           </Tile>
@@ -100,7 +100,7 @@ interface TileProps {
   name: string;
   title: string;
   isSelected: boolean;
-  onClick(): void;
+  onClick(event: MouseEvent): void;
   children: ReactNode;
 }
 

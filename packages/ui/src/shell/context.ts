@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, use } from 'react';
+import { createContext, type MouseEvent, type ReactNode, use } from 'react';
 
 export interface ShellAppEntry {
   id: string;
@@ -32,8 +32,8 @@ export interface ShellContextValue {
   asking: boolean;
   connected: boolean;
   appVersion: string;
-  selectKivo(appId: string): void;
-  selectAgent(agentId: string): void;
+  selectKivo(appId: string, event: MouseEvent): void;
+  selectAgent(agentId: string, event: MouseEvent): void;
   setLocale(locale: 'en' | 'zh'): void;
   openSettings(): void;
   /** Undefined while no app can be created. */

@@ -1,4 +1,5 @@
 import { Button, IconButton, Input } from '@kivostrell/ui';
+import { pasteListeners } from '@kivostrell/ui/composer/pasted-texts';
 import { Composition } from '@kivostrell/ui/input-method';
 import { List, X } from 'lucide-react';
 import { type KeyboardEvent, use, useState } from 'react';
@@ -103,6 +104,7 @@ function InlineEdit({ initialText, onEnd }: { initialText: string; onEnd(text: s
   return (
     <>
       <Input
+        {...pasteListeners}
         autoFocus
         size="sm"
         className="min-w-0 flex-1"

@@ -1,4 +1,5 @@
 import { Button, Textarea } from '@kivostrell/ui';
+import { pasteListeners } from '@kivostrell/ui/composer/pasted-texts';
 import { Sparkles } from 'lucide-react';
 import { use, useState } from 'react';
 import { isRecord, listOf } from '../../../../contracts/records.ts';
@@ -47,6 +48,7 @@ function PlanActions(ids: { cardId: string; planId: string }) {
     return (
       <>
         <Textarea
+          {...pasteListeners}
           autoFocus
           rows={3}
           aria-label={t('cards.planFeedback')}

@@ -62,7 +62,12 @@ export function Header({ icon: Icon, tone, name, subtitle, status }: HeaderProps
 
 /** Like `Summary`, it renders nothing for an empty value. */
 export function Title({ text }: { text: unknown }) {
-  return text ? <div className="text-[15px] font-semibold">{redactForDisplay(text)}</div> : null;
+  if (!text) return null;
+  return (
+    <div dir="auto" className="text-[15px] font-semibold">
+      {redactForDisplay(text)}
+    </div>
+  );
 }
 
 export function Summary({ text }: { text: unknown }) {

@@ -13,7 +13,7 @@ import {
   TypingDots,
   UserBubble,
 } from './message-rows.tsx';
-import type { TranscriptRenderer } from './renderer.ts';
+import type { TranscriptFrame, TranscriptRenderer } from './renderer.ts';
 import { useFollowEnd } from './use-follow-end.ts';
 import { CollapsedLines, DevPanel, WorkLine } from './work-rows.tsx';
 
@@ -26,8 +26,17 @@ interface TranscriptProps {
 }
 
 /** The scrolling log of the chat. It fills the free height of a flex column. */
-export function Transcript({ renderer, onAction }: TranscriptProps) {
-  const frame = useSyncExternalStore(renderer.subscribe, renderer.getFrame);
+export function Transcript(props: TranscriptProps) {
+  const frame = useSyncExternalStore(props.renderer.subscribe, props.renderer.getFrame);
+  // A screen reader reads out what is added to a log: the saved conversation must come with it.
+  return frame.blocks.length > 0 ? (
+    <Log {...props} frame={frame} />
+  ) : (
+    <div className="transcript" />
+  );
+}
+
+function Log({ renderer, frame, onAction }: TranscriptProps & { frame: TranscriptFrame }) {
   const logRef = useFollowEnd(renderer, frame);
 
   // A new handler must not render every card again.

@@ -1,7 +1,7 @@
 // The model route that the authoring chat page is given, and how each kind of agent reaches it.
 import { detectProviderByRouteBaseUrl } from '@kivostrell/model-catalog/lookups';
 import { findShippedProvider, shippedProviders } from '@kivostrell/model-catalog/shipped';
-import type { ConcreteProtocol } from '@kivostrell/protocol-proxy/protocols';
+import { type ConcreteProtocol, concreteProtocols } from '@kivostrell/protocol-proxy/protocols';
 import { DEFAULT_CLI_ID } from '../../../../contracts/authoring/run-request.ts';
 import type { AgentKind } from '../../../../contracts/authoring/server-routes.ts';
 import { getProviders } from '../../../model-config/catalog-store.ts';
@@ -29,7 +29,6 @@ export interface CreateRunnerConfig extends CreateRoute {
 
 const PLACEHOLDER_MODEL = DEFAULT_CREATE_CLI_CONFIG.modelId;
 const OPENAI_MODEL_RE = /^(?:gpt-|o[1-9]|chatgpt-)/i;
-const protocols: readonly ConcreteProtocol[] = ['anthropic', 'openai-chat', 'openai-responses'];
 
 /** The provider's own endpoint for outside agents, if it has one. */
 export function findAnthropicEndpoint(baseUrl: string): string | undefined {
@@ -48,7 +47,7 @@ function normalizeCreateModelId(modelId = ''): string | undefined {
 export function toCreateRoute(source: Partial<EngineRouteConfig>, apiKey: string): CreateRoute {
   const model = normalizeCreateModelId(source.model) ?? PLACEHOLDER_MODEL;
   const isOpenAi = source.provider === 'openai' || OPENAI_MODEL_RE.test(model);
-  const named = protocols.find((protocol) => protocol === source.protocol);
+  const named = concreteProtocols.find((protocol) => protocol === source.protocol);
   return {
     cliId: DEFAULT_CLI_ID,
     model,

@@ -12,10 +12,11 @@ import { useBridgeFor } from '../../../bridge/use-bridge.ts';
 import { isInProgress } from '../../../store/build-session.ts';
 import { useChatStore } from '../../../store/chat/chat-store.ts';
 import { withMainChatInput } from '../../../store/chat/main-chat-input.ts';
-import { useSessionStore } from '../../../store/sessions/session-store.ts';
+import { draftIdOf, useSessionStore } from '../../../store/sessions/session-store.ts';
 import { useT } from '../../../store/translate.ts';
 import { MentionMenu, mentionOptionId } from '../../a2a/MentionMenu.tsx';
 import { usePaneFileDrop } from '../../pane-file-drop.ts';
+import { isAppPackage } from '../attachments/open-file.ts';
 import { BottomDecisionCard } from '../gates/BottomDecisionCard.tsx';
 import { useGateOf } from '../gates/use-gate.ts';
 import { ContextRingButton } from '../model/ContextRingButton.tsx';
@@ -58,7 +59,14 @@ function MessageInput(pane: ChatPane) {
   const isSending = useRef(false);
   const listId = useId();
   const addFiles = (chosen: File[]) => chosen.forEach(addFile);
-  usePaneFileDrop(addFiles);
+  const takeDropped = async (dropped: File[]) => {
+    addFiles(dropped.filter(({ name }) => !isAppPackage(name)));
+    const packages = dropped.filter(({ name }) => isAppPackage(name));
+    if (packages.length === 0) return;
+    const { importKivoFile } = await import('../../install/import-package.ts');
+    for (const file of packages) await importKivoFile(file);
+  };
+  usePaneFileDrop(takeDropped);
   usePersistedDraft();
   useEffect(() => {
     if (isComposerFocused()) focusComposer();
@@ -69,16 +77,20 @@ function MessageInput(pane: ChatPane) {
     if (isSending.current) return;
     isSending.current = true;
     try {
+      if (!appId) {
+        // The message is for the conversation that is being opened, unless the user goes on to another.
+        await useSessionStore.getState().opening?.isOver;
+        if (useSessionStore.getState().opening) return;
+      }
       foldElementsIntoDraft();
       // Upload the files first, so that the agent can read them when the text arrives.
-      const { activeSessionId } = useSessionStore.getState();
+      const draftId = draftIdOf(useSessionStore.getState());
       for (const staged of files) {
         // The file now appears as a chat message instead.
         removeFiles([staged]);
         await attachFile(agentId, staged.file);
         // The user switched conversations: leave the remaining files staged in the old one.
-        const now = useSessionStore.getState().activeSessionId;
-        if (activeSessionId && now !== activeSessionId) return;
+        if (draftId && draftIdOf(useSessionStore.getState()) !== draftId) return;
       }
       if (!appId) return withMainChatInput(sendDraft);
       sendDraft();

@@ -30,7 +30,10 @@ async function upload(agentId: string, messageId: string, file: File): Promise<v
     throw new Error(`File too large (~${size} MB). Max ${MAX_UPLOAD_SIZE / mebibyte} MB.`);
   }
   const base64 = await readAsBase64(file).catch(() => {
-    throw new Error(`“${file.name}” is a folder, or can no longer be read.`);
+    // Browsers refuse a file that was saved again after it was chosen.
+    throw new Error(
+      `“${file.name}” is a folder, or has changed since you chose it. Choose it again.`,
+    );
   });
   if (!base64) return;
   const response = await desktopAPI()?.kivoagentUploadFile?.(file.name, base64);

@@ -9,8 +9,7 @@ export function focusComposer(): void {
 
 /** Focuses the composer after a mouse click; keyboard activation leaves the focus where it is. */
 export function focusComposerAfterClick({ detail }: { detail: number }): void {
-  // Deferred, because the click may be what mounts the input.
-  if (detail > 0) setTimeout(focusComposer);
+  if (detail > 0) focusComposer();
 }
 
 /** Also true when nothing has the focus, since the next key is then meant for the message. */

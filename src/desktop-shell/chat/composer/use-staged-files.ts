@@ -2,7 +2,7 @@
 import { useCallback } from 'react';
 import { create } from 'zustand';
 import { MAIN_CHAT_BUCKET } from '../../../store/chat/message.ts';
-import { useSessionStore } from '../../../store/sessions/session-store.ts';
+import { draftIdOf, useSessionStore } from '../../../store/sessions/session-store.ts';
 
 export interface StagedFile {
   id: string;
@@ -15,8 +15,11 @@ const useFiles = create<Record<string, StagedFile[]>>()(() => ({}));
 const noFiles: StagedFile[] = [];
 
 /** Staged files stay with their conversation when the user switches to another. */
-useSessionStore.subscribe(({ activeSessionId: entered }, { activeSessionId: left }) => {
-  if (entered === left) return;
+useSessionStore.subscribe((now, before) => {
+  const [entered, left] = [draftIdOf(now), draftIdOf(before)];
+  // A new conversation gets its id only once it is open.
+  const isOpened = before.opening !== null && now.activeSessionId !== before.activeSessionId;
+  if (entered === left || isOpened) return;
   const keyOf = (sessionId: string | null) => `session ${sessionId}`;
   useFiles.setState((state) => {
     const present = state[MAIN_CHAT_BUCKET] ?? noFiles;

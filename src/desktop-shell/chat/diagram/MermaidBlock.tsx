@@ -5,7 +5,7 @@ import { messageOf } from '../../../../contracts/message-of.ts';
 import { useT } from '../../../store/translate.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { keepScrollable } from '../keep-scrollable.ts';
-import { withoutImages } from '../renderers/OutsideImage.tsx';
+import { withoutAddresses } from '../renderers/OutsideImage.tsx';
 import { useCopy } from '../use-copy.ts';
 import { cachedSvg, renderDiagram } from './render-diagram.ts';
 
@@ -53,7 +53,7 @@ export default function MermaidBlock({ code }: { code: string }) {
           <code className="code-lines">{code}</code>
         </pre>
       ) : (
-        <Diagram svg={svg && withoutImages(svg)} code={code} />
+        <Diagram svg={svg && withoutAddresses(svg)} code={code} />
       )}
     </div>
   );

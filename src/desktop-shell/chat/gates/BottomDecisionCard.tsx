@@ -1,5 +1,6 @@
 // The decision that the agent is waiting for. The user goes on writing below it, and enters it by a click or F6.
 import { Button, Input, trackQuestion, useSeen } from '@kivostrell/ui';
+import { pasteListeners } from '@kivostrell/ui/composer/pasted-texts';
 import { isComposing } from '@kivostrell/ui/input-method';
 import {
   type FocusEvent,
@@ -61,7 +62,6 @@ function Decision({ gate }: { gate: ActiveGateData }) {
       tabIndex={-1}
       data-decision=""
       aria-labelledby={`${ids}title`}
-      aria-describedby={detail.length > 0 ? `${ids}detail` : undefined}
       className="group/decision relative max-h-[60vh] overflow-y-auto rounded-2xl border border-line bg-card p-4 shadow-card outline-none focus-visible:border-accent focus-visible:inset-ring focus-visible:inset-ring-accent"
       onFocus={focusSelectedOption}
       onKeyDown={handleKeyDown}
@@ -78,6 +78,10 @@ function Decision({ gate }: { gate: ActiveGateData }) {
           <span className="shrink-0 text-xs text-muted">{t('gates.tool', { name: toolName })}</span>
         )}
       </div>
+      {/* Above a long detail, which can push the answers out of sight. */}
+      <p data-question-hint className="text-xs text-muted group-focus-within/decision:invisible">
+        {t('shell.enterQuestion')}
+      </p>
       {detail.length > 0 && (
         <pre
           id={`${ids}detail`}
@@ -89,7 +93,11 @@ function Decision({ gate }: { gate: ActiveGateData }) {
           {detail.join('\n')}
         </pre>
       )}
-      <fieldset className="mt-3 flex flex-col gap-1">
+      {/* A screen reader reads the detail as the user enters the options. */}
+      <fieldset
+        aria-describedby={detail.length > 0 ? `${ids}detail` : undefined}
+        className="mt-3 flex flex-col gap-1"
+      >
         <legend className="sr-only">{title}</legend>
         {options.map((option, position) => (
           <div key={option.id}>
@@ -102,6 +110,7 @@ function Decision({ gate }: { gate: ActiveGateData }) {
             />
             {option.hasInput && position === selected && (
               <Input
+                {...pasteListeners}
                 size="sm"
                 autoFocus
                 value={text}
@@ -121,10 +130,7 @@ function Decision({ gate }: { gate: ActiveGateData }) {
       </fieldset>
       <div className="mt-3 flex items-center gap-2">
         <span className="flex-1 text-xs text-muted tabular-nums">
-          {secondsLeft > 0 && `${secondsLeft}s `}
-          <span data-question-hint className="group-focus-within/decision:invisible">
-            {t('shell.enterQuestion')}
-          </span>
+          {secondsLeft > 0 && `${secondsLeft}s`}
         </span>
         <Button type="submit" tone={isDanger ? 'danger' : 'primary'} disabled={!isSeen}>
           {t('gates.submit')} <span aria-hidden="true">⏎</span>
@@ -149,6 +155,8 @@ function Option(props: {
       className={`relative flex cursor-pointer items-center gap-3 rounded-lg px-2.5 py-1.5 hover:bg-hover has-focus-visible:ring-2 has-focus-visible:ring-accent ${
         isSelected ? 'bg-hover font-semibold' : ''
       } ${isDanger ? 'text-danger-text' : ''}`}
+      // It would focus the card, which then scrolls to its selected option, away from under the mouse.
+      onMouseDown={(event) => event.preventDefault()}
     >
       <input
         type="radio"

@@ -2,6 +2,7 @@
 import { MAIN_CHAT_APP_ID, SKILL_MAP } from '../../../../contracts/engine/vocabulary.ts';
 import type { CommandApprovalDecision } from '../../../../contracts/ipc/command-approval.ts';
 import { commentSafeJson } from '../../../../contracts/markers/grammar.ts';
+import { pastedPartsOf } from '../../../../contracts/pasted-parts.ts';
 import { sendActionResponse } from '../../../bridge/action-response.ts';
 import { dropBuildSession } from '../../../bridge/delivery/build-tracking.ts';
 import { confirmAction } from '../../../bridge/questions.ts';
@@ -65,9 +66,9 @@ function resumeRun(meta: Record<string, unknown>, optionId: string): void {
   else if (getMessages(agentId).at(-1)?.role === 'user') {
     addMessage(agentId, { role: 'assistant', content: t('bridge.stopped') });
   }
-  if (optionId === 'restart') {
+  if (optionId !== 'resume') {
     desktopAPI()
-      ?.kivoagentStartOver?.(textOf(meta.appId) ?? '')
+      ?.kivoagentGiveUpRun?.(textOf(meta.appId) ?? '', optionId === 'restart')
       .catch(console.warn);
   }
   dropBuildSession();
@@ -100,6 +101,7 @@ function continueRun(meta: Record<string, unknown>, text: string): void {
   };
   void dispatchRun({
     message: request ? `<!--KIVOSTRELL_REQUEST:${commentSafeJson(request)}-->\n${text}` : text,
+    pastedTexts: pastedPartsOf(text),
     appId,
     op,
     agentId: textOf(meta.agentId) ?? editChatAgentId(appId),

@@ -16,6 +16,7 @@ vi.stubGlobal('desktopAPI', {
   kivoagentStart: async () => ({ ok: true }),
   kivoagentRun: async ({ message, appId, op, routeAgentId }: KivoAgentRunRequest) =>
     void sent.push([message, appId, op, routeAgentId]),
+  kivoagentGiveUpRun: async (...run: unknown[]) => void sent.push(run),
   kivoagentConfirmAction: async (...answer: unknown[]) => void sent.push(answer),
   commandApproval: { respond: async (answer: unknown) => void sent.push(answer) },
 });
@@ -135,7 +136,8 @@ test('an answer is routed to its requester and its outcome is recorded', async (
       [['Continue', 'app.a', 'chat', 'edit:app.a:kivoagent-1']],
     ],
     [{ type: 'pause', meta: pause }, 'cancel', '', []],
-    [{ type: 'pause', meta: { ...pause, action: 'resume' } }, 'restart', '', []],
+    [{ type: 'pause', meta: { ...pause, action: 'resume' } }, 'restart', '', [['app.a', true]]],
+    [{ type: 'pause', meta: { ...pause, action: 'resume' } }, 'cancel', '', [['app.a', false]]],
   ];
   for (const [index, [gate, option, text, expected, label = '✓ Done']] of cases.entries()) {
     sendAbort();

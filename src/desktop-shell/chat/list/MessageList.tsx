@@ -1,7 +1,11 @@
 // The message list. It is virtualised, so its cost does not depend on the conversation's length.
 import { useState } from 'react';
 import type { ToolUseEntry } from '../../../store/bridge-store.ts';
-import { RENDER_WINDOW_DEFAULT, useChatStore } from '../../../store/chat/chat-store.ts';
+import {
+  RENDER_WINDOW_DEFAULT,
+  RENDER_WINDOW_EXPAND_STEP,
+  useChatStore,
+} from '../../../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET } from '../../../store/chat/message.ts';
 import { loadEarlierMessages } from '../../../store/sessions/session-store.ts';
 import { useT } from '../../../store/translate.ts';
@@ -51,17 +55,18 @@ export function MessageList({ agentId, isAnswering, showsStatus, tools }: Messag
       estimateHeight={estimateHeight}
       renderRow={(row) => <RowContent row={row} context={context} />}
       followKey={messages.findLast(({ role }) => role === 'user')?.id}
-      onNearTop={() => showEarlierMessages(agentId)}
+      onNearTop={() => showEarlierMessages(agentId, chatRows.covered)}
     />
   );
 }
 
-async function showEarlierMessages(agentId: string): Promise<void> {
+async function showEarlierMessages(agentId: string, shown: number): Promise<void> {
   const { renderWindowByAgent, getMessages, expandRenderWindow } = useChatStore.getState();
-  const shown = renderWindowByAgent[agentId] ?? RENDER_WINDOW_DEFAULT;
   const isAllShown = shown >= getMessages(agentId).length;
   if (isAllShown && agentId === MAIN_CHAT_BUCKET) await loadEarlierMessages();
-  expandRenderWindow(agentId);
+  const count = renderWindowByAgent[agentId] ?? RENDER_WINDOW_DEFAULT;
+  // The list may show more than the window, after new messages.
+  expandRenderWindow(agentId, Math.max(0, shown - count) + RENDER_WINDOW_EXPAND_STEP);
 }
 
 /** Shows the welcome card, but only once the stored chats have loaded. */

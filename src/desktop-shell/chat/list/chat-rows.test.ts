@@ -131,3 +131,13 @@ test('messages of one sender in one minute share one timestamp', () => {
     [false, true],
   ]);
 });
+
+test('no rows go as others come, which would scroll the list', () => {
+  const messages = conversation(['user', 'a'], ['assistant', 'b'], ['user', 'c'], ['user', 'd']);
+  const rows = new ChatRows();
+  expect(rows.update(messages.slice(0, 3), 2).map(shown)).toEqual(['b', 'c']);
+  expect(rows.update(messages, 2).map(shown)).toEqual(['b', 'c', 'd']);
+  expect(rows.covered).toBe(3);
+  const others = messages.map((message) => ({ ...message, id: `other ${message.id}` }));
+  expect(rows.update(others, 2).map(shown)).toEqual(['c', 'd']);
+});

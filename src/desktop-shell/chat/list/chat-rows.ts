@@ -43,12 +43,20 @@ const noSteps: ChatActivity[] = [];
 
 export class ChatRows {
   private texts = new Map<string, MessageText>();
+  private firstId: string | undefined;
+  /** How many of the newest messages the rows cover, with the hidden ones. */
+  covered = 0;
 
-  /** The rows of the newest `count` visible messages. */
+  /**
+   * The rows of the newest `count` visible messages, and of all since the first one shown before.
+   * Rows that went as others came would scroll the list up, and it would stop following its end.
+   */
   update(messages: readonly ChatMessage[], count: number, stepInStatus?: string): ListRow[] {
     const items: Item[] = [];
     const texts = new Map<string, MessageText>();
-    for (let index = messages.length - 1; index >= 0 && items.length < count; index--) {
+    const first = messages.findIndex(({ id }) => id === this.firstId);
+    let index = messages.length - 1;
+    for (; index >= 0 && (items.length < count || (first >= 0 && index >= first)); index--) {
       for (const message of splitMessage(messages, index).reverse()) {
         const steps = stepsOf(message, stepInStatus);
         const item = { message, steps, rows: this.readRows(message, index, messages, texts) };
@@ -57,6 +65,8 @@ export class ChatRows {
       }
     }
     this.texts = texts;
+    this.firstId = messages[index + 1]?.id;
+    this.covered = messages.length - index - 1;
     return items.flatMap((item, index) => toRows(items[index - 1], item, items[index + 1]));
   }
 

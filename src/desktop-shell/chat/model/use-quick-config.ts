@@ -43,7 +43,7 @@ type Form = ReturnType<typeof readStoredForm>;
 
 export function useQuickConfig() {
   const providers = useOnboardingProviders();
-  const isZh = useUIStore((state) => state.locale === 'zh');
+  const locale = useUIStore((state) => state.locale);
   const [form, setForm] = useState(readStoredForm);
   const change = (fields: Partial<Form>) => setForm((old) => ({ ...old, ...fields }));
   const { mode, selectedLabel, model, apiKey } = form;
@@ -63,7 +63,7 @@ export function useQuickConfig() {
     // A provider that was recognised from another key is no choice for this one.
     const isProviderChosen = form.isProviderChosen && !form.autoDetected;
     change({ apiKey: key, autoDetected: false, isProviderChosen });
-    const label = detectLegacyLabelByApiKey(key.trim(), providers, isZh);
+    const label = detectLegacyLabelByApiKey(key.trim(), providers, locale);
     if (label) selectProvider(label, true);
   };
 

@@ -5,12 +5,11 @@ import { useEffect, useState } from 'react';
 import { MAIN_CHAT_APP_ID } from '../../../../contracts/engine/vocabulary.ts';
 import { sendActionResponse } from '../../../bridge/action-response.ts';
 import { stopRun } from '../../../bridge/run-dispatch.ts';
-import { isTrialChannelLive } from '../../../official-channel/official-route.ts';
 import { useT } from '../../../store/translate.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { type CardProps, parsePayload } from '../cards.ts';
 import { reportError } from '../errors/error-report.ts';
-import { genericFriendly, matchKnownError } from '../errors/known-errors.ts';
+import { type ErrorData, explainError } from '../errors/explain-error.ts';
 import { parseQuotaExceeded } from '../errors/quota.ts';
 import { QuotaExceededCard } from './QuotaExceededCard.tsx';
 
@@ -21,11 +20,7 @@ interface ErrorAction {
   params?: unknown;
 }
 
-interface ErrorData {
-  error: string;
-  code?: string;
-  recoverable?: boolean;
-  recoveryHint?: string;
+interface ErrorCardData extends ErrorData {
   actions?: ErrorAction[];
   appId?: string;
 }
@@ -42,18 +37,14 @@ export default function ErrorCard({ data, messageId }: CardProps) {
 }
 
 interface ExplanationProps {
-  data: ErrorData;
+  data: ErrorCardData;
   messageId: string;
 }
 
 function Explanation({ data, messageId }: ExplanationProps) {
   const t = useT();
-  const { error, code, recoverable = false, recoveryHint, actions = [], appId } = data;
-  const friendly = matchKnownError(error, code) ?? genericFriendly(recoverable);
-  // The official channel has no key to check.
-  const needsLogin = code === 'authentication_error' && isTrialChannelLive();
-  const title = t(needsLogin ? 'official.loginNeeded' : friendly.title);
-  const hint = needsLogin ? t('official.expired') : recoveryHint || t(friendly.hint);
+  const { error, code, recoverable = false, actions = [], appId } = data;
+  const { title, hint, needsLogin } = explainError(data);
   // biome-ignore lint/correctness/useExhaustiveDependencies: report only on the first render
   useEffect(() => {
     const concerned = appId || MAIN_CHAT_APP_ID;
@@ -121,8 +112,8 @@ function StopPreviousTask() {
   );
 }
 
-function readErrorData(data: string): ErrorData | undefined {
-  const read = parsePayload<ErrorData>(data);
+function readErrorData(data: string): ErrorCardData | undefined {
+  const read = parsePayload<ErrorCardData>(data);
   if (!read) return undefined;
   const error: unknown = read.error ?? '';
   const actions = Array.isArray(read.actions) ? read.actions : [];

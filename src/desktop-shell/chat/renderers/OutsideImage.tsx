@@ -5,10 +5,10 @@ import { createContext, useContext, useState } from 'react';
 import { useT } from '../../../store/translate.ts';
 
 /**
- * The images of a text that load by themselves. Loading sends the address to a server, and an agent that
- * obeys a stranger could put anything into it. So the user has to ask for all others.
+ * The addresses in a text that may be loaded unasked: loading sends them to a server, and an agent that obeys a
+ * stranger could put anything into them. It is undefined for a text by the user, whose links all open.
  */
-export const HarmlessImages = createContext<readonly string[]>([]);
+export const HarmlessAddresses = createContext<readonly string[] | undefined>([]);
 
 interface OutsideImageProps {
   url: string | undefined;
@@ -18,7 +18,7 @@ interface OutsideImageProps {
 
 export function OutsideImage({ url, alt, title }: OutsideImageProps) {
   const t = useT();
-  const isHarmless = useContext(HarmlessImages).includes(url ?? '');
+  const isHarmless = useContext(HarmlessAddresses)?.includes(url ?? '');
   const [isWanted, setWanted] = useState(false);
   if (!url || isHarmless || isWanted) {
     return <img className="md-image" src={url} alt={alt} title={title} />;
@@ -43,5 +43,6 @@ export function OutsideImage({ url, alt, title }: OutsideImageProps) {
   );
 }
 
-/** A diagram's nodes can be images as well. Takes sanitised markup. */
-export const withoutImages = (svg: string) => svg.replace(/<(\/?)image\b/gi, '<$1g');
+/** A diagram's nodes can be images and links as well. Takes sanitised markup. */
+export const withoutAddresses = (svg: string) =>
+  svg.replace(/<(\/?)(?:image|a)(?=[\s/>])/gi, '<$1g');

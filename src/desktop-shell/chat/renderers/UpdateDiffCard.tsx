@@ -7,8 +7,9 @@ import { useChatStore } from '../../../store/chat/chat-store.ts';
 import type { ReportedIssue } from '../../../store/chat/composer-slice.ts';
 import type { UpdateDiffData } from '../../../store/chat/message.ts';
 import { useT } from '../../../store/translate.ts';
-import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { MergeWaitingChange } from '../../branch/MergeWaitingChange.tsx';
+import { useWaitingChange } from '../../branch/use-waiting-change.ts';
+import { openClickedApp } from '../../sidebar/app-actions.ts';
 import { type CardProps, parsePayload } from '../cards.ts';
 import { focusComposer } from '../composer/focus.ts';
 
@@ -61,13 +62,14 @@ export default function UpdateDiffCard({ data }: CardProps) {
             size="sm"
             aria-label={t('cards.openApp', { name: appName })}
             className="ml-auto"
-            onClick={() => useUIStore.getState().selectKivo(appId)}
+            onClick={(event) => openClickedApp(appId, event)}
           >
             {t('cards.open')}
           </Button>
         )}
       </div>
-      {isWaiting && <MergeWaitingChange appId={appId} />}
+      {isWaiting && isInstalled && !isImport && <MergeWaitingChange appId={appId} />}
+      {isWaiting && isInstalled && isImport && <DeclinedVersion appId={appId} />}
       {tested && (
         <p className="text-xs text-muted">
           {tested.length > 0
@@ -99,4 +101,10 @@ export default function UpdateDiffCard({ data }: CardProps) {
       )}
     </div>
   );
+}
+
+/** The user was asked, and kept their own version. */
+function DeclinedVersion({ appId }: { appId: string }) {
+  const t = useT();
+  return useWaitingChange(appId) && <p className="text-xs">{t('branch.importIsApart')}</p>;
 }

@@ -9,6 +9,7 @@ import { decodeEntities, isLineBreakTag, plainText, safeUrl } from '../text/plai
 import { CodeBlock } from './CodeBlock.tsx';
 import { fenceLanguage } from './code-language.ts';
 import { OutsideImage } from './OutsideImage.tsx';
+import { OutsideLink } from './OutsideLink.tsx';
 import { QuickReplies } from './QuickReplies.tsx';
 
 /** With `continuesList`, the text starts in the middle of a list and keeps its numbering. */
@@ -191,21 +192,21 @@ const widePunctuation = /[，。；：！？、（）《》「」“”]/;
 function Link({ link }: { link: Tokens.Link }) {
   // A bare URL in Chinese text ends at the first full-width punctuation mark.
   const sentence = link.autolink ? link.text.search(widePunctuation) : -1;
-  if (sentence <= 0) return <Anchor url={link.href}>{renderInline(link.tokens)}</Anchor>;
+  if (sentence <= 0) {
+    return (
+      <OutsideLink url={safeUrl(link.href)} showsAddress={link.text === link.href}>
+        {renderInline(link.tokens)}
+      </OutsideLink>
+    );
+  }
   const url = link.href.slice(0, link.href.search(widePunctuation));
   return (
     <>
-      <Anchor url={url}>{link.text.slice(0, sentence)}</Anchor>
+      <OutsideLink url={safeUrl(url)} showsAddress>
+        {link.text.slice(0, sentence)}
+      </OutsideLink>
       {link.text.slice(sentence)}
     </>
-  );
-}
-
-function Anchor({ url, children }: { url: string; children: ReactNode }) {
-  return (
-    <a className="md-link" href={safeUrl(url)} target="_blank" rel="noopener noreferrer">
-      {children}
-    </a>
   );
 }
 

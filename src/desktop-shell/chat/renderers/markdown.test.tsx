@@ -4,7 +4,7 @@ import type { ChatMessage } from '../../../store/chat/message.ts';
 import { ChatRows, type MessageRow as MessageRowData } from '../list/chat-rows.ts';
 import { MessageRow } from '../MessageRow.tsx';
 import { MarkdownBlock } from './MarkdownBlock.tsx';
-import { withoutImages } from './OutsideImage.tsx';
+import { withoutAddresses } from './OutsideImage.tsx';
 
 /** Renders markdown and strips the purely presentational markup. */
 function render(content: string): string {
@@ -56,13 +56,14 @@ test('an image whose address may give something away loads only when the user as
         renderToStaticMarkup(<MessageRow row={row as MessageRowData} isStreaming={false} />),
       )
       .join('');
-  expect(show({ ...message, harmlessImages: ['https://a.example/b.png?secret'] })).toContain(
+  expect(show({ ...message, harmlessAddresses: ['https://a.example/b.png?secret'] })).toContain(
     '<img',
   );
   const text = show(message);
   expect(text).toMatch(/Show image from a\.example.*b\.png\?secret/);
   expect(text).not.toContain('<img');
-  expect(withoutImages('<g><image href="https://a.example"></image></g>')).not.toContain('image');
+  const svg = '<a href="https://a.example"><image href="https://a.example"></image></a>';
+  expect(withoutAddresses(svg)).not.toMatch(/<(image|a)/);
 });
 
 test('a numbered list becomes quick replies unless its items contain blocks or links', () => {

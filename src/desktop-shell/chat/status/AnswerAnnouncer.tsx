@@ -3,24 +3,37 @@ import { useT } from '../../../store/translate.ts';
 
 interface Props {
   isAnswering: boolean;
-  /** The chat's latest message. */
-  readLast(): string | undefined;
+  readMessages(): readonly { id: string; role: string; content: string }[];
 }
 
 /** Tells screen readers when an answer begins, and then the whole of it instead of each streamed word. */
-export function AnswerAnnouncer({ isAnswering, readLast }: Props) {
+export function AnswerAnnouncer({ isAnswering, readMessages }: Props) {
   const t = useT();
-  const latest = useRef({ t, readLast });
-  latest.current = { t, readLast };
+  const latest = useRef({ t, readMessages });
+  latest.current = { t, readMessages };
   const hasAnswered = useRef(false);
+  /** The last message before the answer: the user's own, or one that was said already. */
+  const before = useRef<string | undefined>(undefined);
   useEffect(() => {
-    const { t, readLast } = latest.current;
-    if (isAnswering) announce(t('messages.answering'));
-    else if (hasAnswered.current) {
+    const { t, readMessages } = latest.current;
+    const messages = readMessages();
+    if (isAnswering) {
+      const isOld = (id: string, role: string) => role === 'user' || id === before.current;
+      before.current = messages.findLast(({ id, role }) => isOld(id, role))?.id;
+      announce(t('messages.answering'));
+    } else if (hasAnswered.current) {
+      const start = messages.findIndex(({ id }) => id === before.current);
+      // A question or a plan is a message of its own, after what led to it. Another conversation may
+      // have been opened meanwhile.
+      const answer = messages
+        .slice(start < 0 ? -1 : start + 1)
+        .filter(({ role }) => role !== 'user');
+      before.current = messages.at(-1)?.id;
       // Loaded with the list of messages.
-      void import('../text/spoken-text.ts').then(({ spokenText }) =>
-        announce(spokenText(readLast() ?? '') || t('messages.answerDone')),
-      );
+      void import('../text/spoken-text.ts').then(({ spokenText }) => {
+        const texts = answer.map(({ content }) => spokenText(content)).filter(Boolean);
+        announce(texts.join('\n') || t('messages.answerDone'));
+      });
     }
     hasAnswered.current ||= isAnswering;
   }, [isAnswering]);

@@ -1,6 +1,6 @@
 // The agent's current activity: the active tool, or a typing indicator.
+import { DOCUMENT_TOOLS } from '@kivostrell/kivoagent/documents/readers';
 import { BookOpen, Notebook, Pause, Pencil, RotateCw, Search, Wrench, Zap } from 'lucide-react';
-import { DOCUMENT_TOOLS } from '../../../../contracts/engine/vocabulary.ts';
 import type { Locale } from '../../../../contracts/texts/translator.ts';
 import { type ToolUseEntry, useKivoAgentBridge } from '../../../store/bridge-store.ts';
 import { useT } from '../../../store/translate.ts';

@@ -10,8 +10,10 @@ import { useHasOpenQuestion } from '../../../store/open-question.ts';
 import { useT } from '../../../store/translate.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 import { AppIcon, iconOf } from '../../app-icon/AppIcon.tsx';
+import { focusComposerAfterClick } from '../../chat/composer/focus.ts';
 import { useLayoutT } from '../../layout-texts.ts';
-import { openApp, startNewApp } from '../../sidebar/app-actions.ts';
+import { showChat } from '../../sessions/change-session.ts';
+import { openClickedApp, startNewApp } from '../../sidebar/app-actions.ts';
 import { useIsTaskLocked } from '../../sidebar/create-lock.ts';
 
 export function DesktopShellProvider({ children }: { children: ReactNode }) {
@@ -23,7 +25,7 @@ export function DesktopShellProvider({ children }: { children: ReactNode }) {
   const agents = useAgentStore((state) => state.agents);
   const { typing, connected } = useBridgeFor();
   const isLocked = useIsTaskLocked();
-  const { locale, selectedAppId, selectedAgentId, selectAgent, setLocale, openSettings } = ui;
+  const { locale, selectedAppId, selectedAgentId, setLocale, openSettings } = ui;
   const value: ShellContextValue = {
     locale,
     selectedAppId,
@@ -53,8 +55,11 @@ export function DesktopShellProvider({ children }: { children: ReactNode }) {
       createApp: t(isLocked ? 'sidebar.createLocked' : 'sidebar.createApp'),
       settings: t('shell.settings'),
     },
-    selectKivo: openApp,
-    selectAgent,
+    selectKivo: openClickedApp,
+    selectAgent(agentId, event) {
+      showChat(agentId);
+      focusComposerAfterClick(event);
+    },
     setLocale,
     openSettings,
     createDraftApp: isLocked ? undefined : startNewApp,

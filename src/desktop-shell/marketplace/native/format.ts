@@ -27,7 +27,7 @@ export const formatShort = (time: string, locale: Locale) =>
 function formatTime(time: string, locale: Locale, options: Intl.DateTimeFormatOptions): string {
   const date = new Date(time);
   if (Number.isNaN(date.getTime())) return time.slice(0, 10);
-  return date.toLocaleDateString(locale === 'zh' ? 'zh-CN' : 'en-US', options);
+  return date.toLocaleDateString(locale, options);
 }
 
 export function formatBytes(bytes: number): string {

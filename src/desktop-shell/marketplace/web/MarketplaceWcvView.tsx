@@ -22,7 +22,6 @@ interface MarketplaceWcvViewProps {
 }
 
 const isDarkIn = (state: UIState) => state.theme.isDark;
-const localeIn = (state: UIState) => (state.locale === 'zh' ? 'zh' : 'en');
 const setOverlays = (overlays: ShellOverlays) =>
   desktopAPI()?.marketplaceWcvSetOverlays?.(overlays);
 
@@ -30,7 +29,7 @@ export function MarketplaceWcvView({ onOpenApp, onClosed }: MarketplaceWcvViewPr
   const t = useT();
   const placeholder = useRef<HTMLDivElement>(null);
   const isDark = useUIStore(isDarkIn);
-  const locale = useUIStore(localeIn);
+  const locale = useUIStore((state) => state.locale);
   const { phase, retry } = useView(placeholder);
   useEffect(() => (placeholder.current ? followBounds(placeholder.current) : undefined), []);
   useEffect(() => void desktopAPI()?.marketplaceWcvSendTheme?.(isDark), [isDark]);
@@ -79,7 +78,7 @@ function useView(placeholder: RefObject<HTMLElement | null>) {
       const reply = await api?.marketplaceWcvCreate?.({
         bounds: measureBounds(placeholder.current),
         isDark: isDarkIn(ui),
-        locale: localeIn(ui),
+        locale: ui.locale,
       });
       if (!reply?.ok) throw new Error(reply?.error || 'Failed to create marketplace view');
       show({ kind: 'shown' });

@@ -67,9 +67,22 @@ export const unsafeArguments: Readonly<Record<string, (args: string[]) => boolea
   uniq: (args) => args.filter((arg) => !/^-[cdiu]+$/.test(arg)).length > 1,
 };
 const isOption = (arg: string) => arg.startsWith('-');
+/** Without the utility that `find` has read the files, if it has one. */
+function withoutReading(args: string[]): string[] {
+  const start = args.indexOf('-exec');
+  const end = args.findIndex((arg, at) => at > start && /^(\+|\\?;)$/.test(arg));
+  const [program = '', ...options] = args.slice(start + 1, end);
+  const reads =
+    start >= 0 &&
+    options.at(-1) === '{}' &&
+    utilities.includes(program) &&
+    isReader(program, options);
+  return reads ? args.toSpliced(start, end + 1 - start) : args;
+}
 const writingArguments: typeof unsafeArguments = {
   ...unsafeArguments,
   cd: () => false,
+  find: (args) => unsafeArguments.find?.(withoutReading(args)) ?? true,
   date: (args) => args.some((arg) => /^(-\w*s|--s)/.test(arg)),
   // Only scripts that neither start programs nor name files, and the listing of archives.
   awk: (args) => args.some((arg) => /system|getline|[>|@]|^-[^Fv]|^--/.test(arg)),

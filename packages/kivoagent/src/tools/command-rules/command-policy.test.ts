@@ -43,6 +43,7 @@ test('a chat asks before a command that may remove or overwrite something outsid
     'cp ~/x/a.txt . && cp a.txt ~/x/new.txt && cp -r ~/proj copy',
     'bash -lc "cd ~/proj && git status; cat ~/x/a.txt"',
     'cd ~/proj && npm test; echo x >> ~/x/a.txt',
+    'mogrify -path small -resize 50% ~/x/*.txt',
     'cd ~/x && for f in *.txt; do cp "$f" ../proj/; done; mv a.txt b.txt',
     "python3 -c \"print(open(Path.home() / 'x' / 'a.txt').read())\"",
     'cd ~/x && for f in *.txt; do mv -nv "$f" "${f:0:4}/"; done; cp -n ~/proj/src/a.js a.txt',
@@ -51,6 +52,7 @@ test('a chat asks before a command that may remove or overwrite something outsid
   const asked = [
     'rm ~/x/*',
     'find ~/x -type f -exec rm {} +',
+    'find ~/x -type f -exec cat {} + -exec rm {} +',
     'find ~/x -type f | xargs rm',
     'ls ~/x/* | while read f; do rm "$f"; done',
     'F=~/x/a.txt; rm $F',
@@ -67,6 +69,8 @@ test('a chat asks before a command that may remove or overwrite something outsid
     'bash -c "cd; rm x/a.txt"',
     'bash -c \'rm "$1"\' _ ~/x/a.txt',
     'sed -i s/a/b/ ~/x/a.txt',
+    'cd ~/x && mogrify -resize 50% *.txt',
+    'magick mogrify -resize 50% ~/x/*.txt',
     'rm list.txt',
     'rm -f *.txt',
     'echo x > list.txt',
@@ -76,6 +80,7 @@ test('a chat asks before a command that may remove or overwrite something outsid
 
   expect(judgeProgram(['rm', '-r', 'src'], chat).kind).toBe('allow');
   expect(judgeProgram(['rm', '-r', join(home, 'x')], chat).kind).toBe('ask');
+  expect(judgeProgram(['find', join(home, 'x'), '-delete'], chat).kind).toBe('ask');
   const verdict = judgeCommandLine('rm ~/x/a.txt', chat);
   expect(verdict).toMatchObject({
     kind: 'ask',
@@ -107,11 +112,21 @@ test('after a refusal, only what reads runs unasked', () => {
       "test -v 'a[$(node a.js)]'",
       "printf -v 'a[$(node a.js)]' b",
       'tar -tf a.test:b',
+      String.raw`find . -exec rm {} \;`,
+      String.raw`find . -exec cat {} + -exec rm {} \;`,
+      String.raw`find . -exec cat \; -exec rm {} +`,
+      'find . -exec cat {} + -delete',
+      'find . -exec sort + -o a.txt {} +',
     ];
     expect(others.filter((line) => verdictOf(line, scope) !== 'ask')).toEqual([]);
     expect(judgeProgram(['mv', 'a', 'b'], scope).kind).toBe('ask');
   }
-  const readers = ['du -sh ~/x/* 2>/dev/null; ls ~', 'wc -l "$HOME/x/a.txt" || true\npwd'];
+  const readers = [
+    'du -sh ~/x/* 2>/dev/null; ls ~',
+    'wc -l "$HOME/x/a.txt" || true\npwd',
+    'find ~/x -type f -exec cat {} +',
+    String.raw`find . -name '*.txt' -exec grep -l PIN {} \; | head`,
+  ];
   const later = { ...chat, hasRefused: true };
   expect(readers.filter((line) => verdictOf(line, later) !== 'allow')).toEqual([]);
 });

@@ -27,6 +27,7 @@ const deletesFolders = ask(
   'it deletes folders with all they hold',
   '它会删除文件夹及其中的全部内容',
 );
+const deletesFound = ask('it deletes all that it finds', '它会删除找到的全部内容');
 const deletesRoot: Verdict = {
   kind: 'refuse',
   reason: 'it deletes a whole disk or home folder',
@@ -95,11 +96,11 @@ export function judgeProgram(words: string[], scope: CommandScope): Verdict {
   const [program = '', ...args] = words;
   if (scope.hasRefused && !isReader(program, args)) return afterDenial;
   if (!scope.isChat) return allow;
-  const command = { words, input: '', assigned: [], outputs: [], isPiped: false };
+  const command = { words, input: '', assigned: [], outputs: [], inputs: [], isPiped: false };
   const { platform = process.platform } = scope;
   const danger = judgeOuterCommand(command, undefined, { left: maxInnerCommands, platform });
   // In its own folders, the agent may delete folders in this way.
-  return danger.kind === 'allow' || danger === deletesFolders
+  return danger.kind === 'allow' || danger === deletesFolders || danger === deletesFound
     ? judgeWrites([command], scope)
     : danger;
 }
@@ -194,7 +195,7 @@ function judgeCommand(
     return runsOutput(script, previous) ? runsReceived : findDanger(script, effort);
   }
   if (program === 'find') {
-    if (args.includes('-delete')) return deletesFolders;
+    if (args.includes('-delete')) return deletesFound;
     const actions = args.flatMap((word, at) => (/^-(exec|ok)(dir)?$/.test(word) ? at + 1 : []));
     return strictest(actions.map((at) => judgeInner(args.slice(at))));
   }

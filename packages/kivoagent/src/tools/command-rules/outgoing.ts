@@ -29,26 +29,38 @@ export function receiversOf(
   scripts: readonly string[],
   known: KnownText,
 ): Receivers | undefined {
+  if (onlyWritesDown(line)) return undefined;
   const commands = parsePlainLine(line, true)?.filter((words) => !onlyLoads(words, known));
   const rest = commands?.map((words) => words.join(' ')).join('\n') ?? line;
   const isHarmless = (text: string) =>
     URL.canParse(text) ? !known.addressCarries(text) : !known.headerCarries(text, '');
   const texts = [rest, ...scripts].map((text) => withoutPageLoads(text, isHarmless));
-  const hosts = [...new Set(hostsIn(texts.join('\n')))];
+  const hosts = hostsIn(texts.join('\n'));
   const sends = scanCommands(rest).some(({ words }) => isSender(words));
   return hosts.length > 0 || sends ? { hosts, isSender: sends } : undefined;
 }
 
+/** Whether an address in it is a text like any other, as in a letterhead that `cat` adds to a file. */
+function onlyWritesDown(line: string): boolean {
+  const commands = scanCommands(line).map(({ words }) => withoutWrappers(words));
+  const areReaders = commands.every(([program = '', ...args]) => isReader(program, args));
+  // A quote within `$'…'` can hide commands from the scan.
+  return commands.length > 0 && areReaders && !/\$'|\/dev\/(tcp|udp)\//.test(line);
+}
+
 /** Whether what it prints can come from another computer. */
 export const isOnline = (line: string): boolean =>
-  hostsIn(line).length > 0 || scanCommands(line).some(({ words }) => isSender(words));
+  !onlyWritesDown(line) &&
+  (hostsIn(line).length > 0 || scanCommands(line).some(({ words }) => isSender(words)));
 
-/** The computers that a text names by their addresses. */
-export const hostsIn = (text: string): string[] =>
-  [...text.matchAll(address)]
+/** The computers that a text names by their addresses, each once. */
+export function hostsIn(text: string): string[] {
+  const hosts = [...text.matchAll(address)]
     // What stands before an @ is a name for the login there, and can look like another host.
-    .map(([, ...groups]) => (groups.find(Boolean) ?? '').replace(/^.*@/, ''))
-    .filter((host) => !vocabulary.includes(host));
+    .map(([, ...groups]) => (groups.find(Boolean) ?? '').replace(/^.*@/, '').toLowerCase())
+    .map((host) => host.replace(/(?<=^[^:]+|\]):\d*$/, ''));
+  return [...new Set(hosts)].filter((host) => !vocabulary.includes(host));
+}
 
 function isSender(words: string[]): boolean {
   const [first = '', ...args] = withoutWrappers(words);

@@ -5,9 +5,12 @@
 const quoted = String.raw`'[^'\p{Cc}‘-„]*'|"[^"$\x60\\!\p{Cc}‘-„]*"`;
 const plainWord = String.raw`(?!@)(?:[\p{L}\p{N}_./:=@+-]|${quoted})+`;
 const plainToken = new RegExp(String.raw`[ \t]*(?:(&&|\||;)|(${plainWord}))`, 'guy');
-/** Also patterns and the home folder, which only change what a command names, and discarded messages. */
+/**
+ * Also patterns and the home folder, which only change what a command names, discarded messages, and how `find`
+ * hands over its files.
+ */
 const home = String.raw`\$(?:HOME|\{HOME\})(?![\p{L}\p{N}_])`;
-const readingWord = String.raw`(?!@)(?:[\p{L}\p{N}_./:=@+,%~*?^-]|${home}|${quoted}|"(?:${home}|[^"$\x60\\!\p{Cc}‘-„])*")+`;
+const readingWord = String.raw`(?!@)(?:[\p{L}\p{N}_./:=@+,%~*?^-]|\{\}|\\;|${home}|${quoted}|"(?:${home}|[^"$\x60\\!\p{Cc}‘-„])*")+`;
 const readingToken = new RegExp(
   String.raw`[ \t]*(?:\d?>[ \t]*(?:/dev/null|&\d)(?=[\s;|]|$)|(&&|\|\|?|;|\n\s*)|(${readingWord}))`,
   'guy',
@@ -43,6 +46,8 @@ export interface SimpleCommand {
   assigned: string[];
   /** The files that its output replaces. */
   outputs: string[];
+  /** The files that become its input. */
+  inputs: string[];
   /** The command reads the previous command's output, or that of a command in `<( )`. */
   isPiped: boolean;
   /** The text of its here-documents. */
@@ -57,13 +62,14 @@ interface HereDocument {
 }
 
 /** What the word after an operator is: a file, or the text that the command reads. */
-type Redirection = 'output' | 'addition' | 'input' | 'text' | 'document' | 'quoted document';
+type Redirection =
+  'output' | 'addition' | 'input' | 'descriptor' | 'text' | 'document' | 'quoted document';
 
 /** Stands for the output of a command within a word. */
 export const unknownText = '…';
 
 const noCommand = (): SimpleCommand => {
-  return { words: [], assigned: [], outputs: [], isPiped: false, input: '' };
+  return { words: [], assigned: [], outputs: [], inputs: [], isPiped: false, input: '' };
 };
 
 /** The simple commands of a line, those inside `$( )` and backticks too. */
@@ -79,6 +85,7 @@ export function scanCommands(line: string): SimpleCommand[] {
     if (word === undefined) return;
     if (!redirection) command.words.push(word);
     if (redirection === 'output') command.outputs.push(word);
+    if (redirection === 'input') command.inputs.push(word);
     if (redirection === 'text') command.input += word;
     if (redirection?.endsWith('document')) {
       hereDocuments.push({ command, end: word, isQuoted: redirection !== 'document' });
@@ -93,8 +100,11 @@ export function scanCommands(line: string): SimpleCommand[] {
     while (/^\w+=/.test(command.words[0] ?? '')) {
       command.assigned.push((command.words.shift() ?? '').replace(/^\w+=/, ''));
     }
-    const { words, assigned, outputs } = command;
-    if (words.length + assigned.length + outputs.length > 0) commands.push(command);
+    const { words, assigned, outputs, inputs } = command;
+    const isEmpty = words.length + assigned.length + outputs.length === 0;
+    // `$(<file)` prints the file.
+    if (isEmpty && inputs.length > 0) words.push('cat', ...inputs);
+    if (!isEmpty || inputs.length > 0) commands.push(command);
     command = { ...noCommand(), isPiped: pipes };
   };
   /** Scans the command that opens at a parenthesis or backtick, and returns where it ends. */
@@ -134,6 +144,10 @@ export function scanCommands(line: string): SimpleCommand[] {
       at += operator.length - 1;
       redirection = redirectionOf(operator, line.slice(at + 1, at + 40));
       if (redirection?.endsWith('document') && line[at + 1] === '-') at += 1;
+    } else if (char === '{' && next === '}') {
+      // `find` and `xargs` put files in its place, and more of their options can follow.
+      word = `${word ?? ''}{}`;
+      at += 1;
     } else if (/[;&|\n(){}]/.test(char)) {
       endCommand(char === '|' && next !== '|' && line[at - 1] !== '|');
       if (char === '\n') at = takeHereDocuments(line, at, hereDocuments.splice(0), commands);
@@ -153,7 +167,8 @@ function redirectionOf(operator: string, rest: string): Redirection {
   // The target may be another descriptor, such as in `2>&1`.
   const isDescriptor = operator.endsWith('&') && /^[\d-]/.test(rest);
   if (operator === '>>') return 'addition';
-  return operator.startsWith('<') || isDescriptor ? 'input' : 'output';
+  if (isDescriptor) return 'descriptor';
+  return operator.startsWith('<') ? 'input' : 'output';
 }
 
 /** Gives the documents that begin after a line break to their commands, and returns where they end. */

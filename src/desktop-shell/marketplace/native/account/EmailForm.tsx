@@ -1,10 +1,11 @@
 import { cx } from '@kivostrell/ui';
 import { type ReactNode, useEffect, useState } from 'react';
+import { USERNAME_RE } from '../../../../../contracts/marketplace/records.ts';
 import { askMarketplace } from '../../../../store/marketplace-store.ts';
 import { useT } from '../../../../store/translate.ts';
 import { Field, Form } from '../Field.tsx';
 import { CodeField, ConfirmRow, onEnter } from './CodeFields.tsx';
-import { type CodeFlow, USERNAME_RE } from './use-code-flow.ts';
+import type { CodeFlow } from './use-code-flow.ts';
 
 const CHECK_DELAY_MS = 500;
 

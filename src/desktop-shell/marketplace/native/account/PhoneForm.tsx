@@ -1,12 +1,13 @@
 import { Button } from '@kivostrell/ui';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import type { ServiceFailure } from '../../../../../contracts/ipc/marketplace.ts';
+import { USERNAME_RE } from '../../../../../contracts/marketplace/records.ts';
 import { askMarketplace } from '../../../../store/marketplace-store.ts';
 import { useT } from '../../../../store/translate.ts';
 import { Field, Form } from '../Field.tsx';
 import { CodeField, ConfirmRow, onEnter } from './CodeFields.tsx';
 import { smsErrToMessage } from './sms-errors.ts';
-import { type CodeFlow, USERNAME_RE } from './use-code-flow.ts';
+import type { CodeFlow } from './use-code-flow.ts';
 
 interface PhoneFormProps {
   flow: CodeFlow;

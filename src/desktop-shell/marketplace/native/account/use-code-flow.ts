@@ -15,7 +15,6 @@ interface CodeFlowState {
 }
 
 export const NO_MESSAGES = { error: '', success: '' };
-export const USERNAME_RE = /^[\w-]{2,32}$/;
 
 export type CodeFlow = ReturnType<typeof useCodeFlow>;
 

@@ -1,0 +1,108 @@
+// The text of OpenDocument files (.odt, .ods, .odp), which all have the same tags.
+import type { OfficeFile } from './office-file.ts';
+import { type Attributes, parseXml } from './xml.ts';
+
+const maxColumns = 16_384;
+
+export const isOpenDocument = (file: OfficeFile): boolean => file.read('content.xml') !== '';
+
+export function* readOpenDocument(file: OfficeFile): Generator<string> {
+  if (file.read('META-INF/manifest.xml').includes('encryption-data')) {
+    throw new Error('it is protected by a password');
+  }
+  const content = file.read('content.xml');
+  yield* readLines(content);
+  // Of the other kinds, these are the placeholders of the template.
+  if (!content.includes('<office:text')) return;
+  const lines = readLines(file.read('styles.xml'));
+  if (lines.length > 0) yield `## In the header and footer\n${lines.join('\n')}`;
+}
+
+const joinCell = (parts: string[]) => parts.join(' ').replace(/\s+/g, ' ').trim();
+
+/** The elements that hold text, and what becomes of it. */
+const holders: Record<string, (parts: string[], attributes: Attributes) => string> = {
+  p: (parts) => parts.join(''),
+  h: (parts, { 'text:outline-level': level }) =>
+    `${'#'.repeat(Math.min(Number(level) || 1, 6))} ${parts.join('')}`,
+  'text-box': (parts) => `\n${parts.join('\n')}\n`,
+  notes: (parts) => (parts.join('').trim() ? `Notes: ${parts.join('').trim()}` : ''),
+  note: (parts) => ` [note: ${parts.join(' ')}]`,
+  annotation: (parts) => ` [comment: ${parts.join(' ')}]`,
+  deletion: (parts) => `[deleted: ${parts.join(' ')}]`,
+  'table-cell': joinCell,
+  // It lies under a merged cell, and keeps the cells after it in their columns.
+  'covered-table-cell': joinCell,
+  'table-row': (parts) => parts.slice(0, parts.findLastIndex(Boolean) + 1).join(' | '),
+};
+
+const countOf = (attributes: Attributes, what: string, most = maxColumns) =>
+  Math.min(Number(attributes[what]) || 1, most);
+
+function readLines(xml: string): string[] {
+  const lines: string[] = [];
+  /** The parts of each open element, innermost last. */
+  const open: { tag: string; attributes: Attributes; parts: string[] }[] = [
+    { tag: '', attributes: {}, parts: lines },
+  ];
+  const add = (...parts: string[]) => open.at(-1)?.parts.push(...parts);
+  let isSheet = false;
+  let rowNumber = 0;
+  let slideNumber = 0;
+  let isNewItem = false;
+  /** What begins where a recorded change stands in the text. The changes are listed before it. */
+  const changes = new Map<string, string>();
+  let changeId = '';
+  parseXml(xml, {
+    // A table's former values.
+    skips: (tag) => tag === 'tracked-changes' && isSheet,
+    open(tag, attributes) {
+      if (tag === 'changed-region') changeId = attributes['text:id'] ?? attributes['xml:id'] ?? '';
+      if (tag === 'insertion') changes.set(changeId, '[inserted: ');
+      const change = changes.get(attributes['text:change-id'] ?? '');
+      if (change) add(tag === 'change-end' ? ']' : change);
+      if (tag === 'spreadsheet') isSheet = true;
+      if (tag === 'table' && isSheet) {
+        add(`## Sheet ${attributes['table:name']}`);
+        rowNumber = 0;
+      }
+      if (tag === 'page') add(`## Slide ${++slideNumber}`);
+      if (tag === 'list-item') isNewItem = true;
+      if (tag === 's') add(' '.repeat(countOf(attributes, 'text:c', 100)));
+      if (tag === 'tab') add('\t');
+      if (tag === 'line-break') add('\n');
+      if (!Object.hasOwn(holders, tag)) return;
+      open.push({ tag, attributes, parts: [] });
+      if (tag === 'p' && isNewItem) add('- ');
+      isNewItem = false;
+    },
+    text(piece) {
+      // Elsewhere stand the authors of comments, and the numbers of notes.
+      if (/^[ph]$/.test(open.at(-1)?.tag ?? '')) add(piece.replace(/\s+/g, ' '));
+    },
+    close(tag) {
+      if (tag !== open.at(-1)?.tag) return;
+      const { attributes, parts } = open.pop() ?? { attributes: {}, parts: [] };
+      const text = holders[tag]?.(parts, attributes) ?? '';
+      if (tag === 'deletion') return changes.set(changeId, text);
+      if (tag.endsWith('table-cell')) {
+        const shown = isSheet ? showValue(text, attributes) : text;
+        return add(...Array(countOf(attributes, 'table:number-columns-repeated')).fill(shown));
+      }
+      if (tag !== 'table-row' || !isSheet) return add(text);
+      const first = rowNumber + 1;
+      rowNumber += countOf(attributes, 'table:number-rows-repeated', Number.POSITIVE_INFINITY);
+      if (text) add(`${first === rowNumber ? first : `${first}-${rowNumber}`}: ${text}`);
+    },
+  });
+  return lines
+    .map((line) => line.replace(/^\n+|(?<!\n)\n+$/g, ''))
+    .filter((line) => line.trim() !== '');
+}
+
+/** Numbers and dates as they are, and not as the cell's format or the user's country writes them. */
+function showValue(text: string, attributes: Attributes): string {
+  const value = attributes['office:date-value'] ?? attributes['office:value'] ?? text;
+  const formula = attributes['table:formula']?.replace(/^\w+:=/, '');
+  return formula ? `${value} (=${formula})` : value;
+}
