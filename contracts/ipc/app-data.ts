@@ -9,8 +9,9 @@ export interface AppDataCalls {
     error?: string;
   };
   'kivoagent:app-storage-list': (request: { appId: string; keyPrefix?: string }) => {
-    entries: { key: string; value: string }[];
+    entries: { key: string; value: string; truncated?: boolean }[];
     count: number;
+    truncated?: boolean;
     error?: string;
   };
   'kivoagent:app-state-read': (request: { appId: string; expression: string }) => {

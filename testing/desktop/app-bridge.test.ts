@@ -233,7 +233,7 @@ test("an app's data survives a merge, a discard and a restart, and the agent can
     await read('missing.value'),
     await read('window.processing'),
   ]).toEqual([
-    { entries: [{ key: hostileKey, value: '{"count":3}' }], count: 1 },
+    { entries: [{ key: hostileKey, value: '{"count":3}' }], count: 1, truncated: false },
     { value: '["Sampler"]', success: true },
     { value: 'ERROR: missing is not defined', success: true },
     { value: '', success: false, error: 'Forbidden pattern in expression' },
