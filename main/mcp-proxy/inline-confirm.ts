@@ -29,7 +29,7 @@ class DesktopConfirmWaitHandle {
   /** Never rejects. */
   async request(request: ConfirmRequestLite, signal?: AbortSignal): Promise<ConfirmDecisionLite> {
     if (signal?.aborted) return rejected('signal_pre_aborted');
-    if (getToolGrants().has(grantFor(request))) return { outcome: 'approved' };
+    if (this.isApproved(request)) return { outcome: 'approved' };
     const { caller } = request;
     if (caller?.kind === 'app' && isUnattended(caller.appId)) return rejected(POP_UP_REFUSAL);
     if (!getMainWindow()) return rejected('no_renderer_available');
@@ -46,6 +46,10 @@ class DesktopConfirmWaitHandle {
     signal?.addEventListener('abort', onAbort);
     pushToShell('kivoagent:mcp:inline-confirm-request', envelope);
     return promise;
+  }
+
+  isApproved(request: ConfirmRequestLite): boolean {
+    return getToolGrants().has(grantFor(request));
   }
 
   /** False if no request waits under the reply's id. */

@@ -1107,15 +1107,13 @@ test('an installed app’s tool is called through the desktop, and changes nothi
     kind: tool_name === 'list' ? ('read' as const) : ('write' as const),
   }));
   const called: string[] = [];
+  const approved: string[] = [];
+  const remove = { tools: [{ name: 'notes__remove', input: { id: 1 } }] };
   const { say } = await open(
     [
-      {
-        tools: [
-          { name: 'notes__list', input: {} },
-          { name: 'notes__remove', input: { id: 1 } },
-        ],
-      },
+      { tools: [{ name: 'notes__list', input: {} }, ...remove.tools] },
       { text: 'Kept' },
+      ...[remove, { text: 'May I?' }, remove, { text: 'Gone' }, remove, { text: 'Gone' }],
     ],
     {
       mcpIpcTransport: {
@@ -1135,6 +1133,7 @@ test('an installed app’s tool is called through the desktop, and changes nothi
       },
       inlineConfirmHandle: {
         request: async () => ({ outcome: 'rejected', reason: 'user_denied' }),
+        isApproved: ({ toolName }) => approved.includes(toolName),
       },
     },
   );
@@ -1144,6 +1143,25 @@ test('an installed app’s tool is called through the desktop, and changes nothi
     '{"notes":["milk"]}',
     'The user did not allow remove: user_denied.',
   ]);
+
+  const asked: string[] = [];
+  const sayByPhone = (answer?: boolean) =>
+    say('Tidy my notes', {
+      op: 'chat',
+      canConfirm: false,
+      askAtDesktop: async ({ title, description }) => {
+        asked.push(`${title} ${description}`);
+        return answer;
+      },
+    });
+  await sayByPhone();
+  expect(called).toHaveLength(1);
+  await sayByPhone(true);
+  approved.push('remove');
+  await sayByPhone();
+  expect(called.slice(1)).toEqual(['app.local.notes.remove', 'app.local.notes.remove']);
+  const question = 'Let the agent change something in “app.local.notes”? remove\nid: 1';
+  expect(asked).toEqual([question, question]);
 });
 
 test('scheduled work leaves its result for the app', async () => {

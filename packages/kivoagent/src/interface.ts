@@ -376,24 +376,28 @@ export interface InvokeTransport {
   onHeartbeat(handler: (heartbeat: InvokeHeartbeat) => void): () => void;
 }
 
+interface ToolApprovalRequest {
+  toolUseId: string;
+  appId: string;
+  toolName: string;
+  kind: 'write' | 'exec';
+  argsSummary?: string;
+  retryToken?: string;
+  op?: 'chat' | 'app-chat';
+}
+
 /** Asks for approval before an app tool writes or executes. Never rejects. */
 export interface ConfirmWaitHandle {
   request(
-    ask: {
-      toolUseId: string;
-      appId: string;
-      toolName: string;
-      kind: 'write' | 'exec';
-      argsSummary?: string;
-      retryToken?: string;
-      op?: 'chat' | 'app-chat';
-    },
+    ask: ToolApprovalRequest,
     signal?: AbortSignal,
   ): Promise<{
     outcome: 'approved' | 'rejected' | 'timeout';
     retryToken?: string;
     reason?: string;
   }>;
+  /** Whether an earlier approval covers the call, so that `request` would not ask. */
+  isApproved(ask: ToolApprovalRequest): boolean;
 }
 
 /** What the engine does about a server that crashed during a call. */

@@ -90,7 +90,7 @@ export async function askToGive(
 export const askToRunIn = (appId: string, script: string, call: ToolCall) =>
   askToGive(appId, dataIn(script.replace(selectors, '')).join('\n'), call);
 
-async function nameOfApp(
+export async function nameOfApp(
   appId: string,
   { appDataProvider }: EngineOptions,
 ): Promise<string | undefined> {

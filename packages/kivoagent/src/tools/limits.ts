@@ -22,6 +22,14 @@ export async function mayLeaveFolder(
   return call.confirm({ title, description, risk: 'high', isDenyFirst: true });
 }
 
+/** What a question shows of a tool's call. */
+export function describeCall(toolName: string, input: unknown): string {
+  const fields = Object.entries(input ?? {}).map(
+    ([name, value]) => `${name}: ${typeof value === 'string' ? value : JSON.stringify(value)}`,
+  );
+  return [toolName, ...fields].join('\n');
+}
+
 export const notAllowed =
   'Not done: others have written in this chat, and the user has not allowed it at the desktop.';
 

@@ -12,7 +12,7 @@ import { delegateTools, routedTools } from './external.ts';
 import { fileTools, writingTools } from './files.ts';
 import type { InstalledAppTools } from './installed-apps.ts';
 import { askToBrowse, askToUseApp } from './leaving.ts';
-import { mayLeaveFolder, notAllowed } from './limits.ts';
+import { describeCall, mayLeaveFolder, notAllowed } from './limits.ts';
 import { memoryTools, recallTools } from './memory.ts';
 import { mainChatId } from './places.ts';
 import { scheduleTools } from './schedule.ts';
@@ -50,7 +50,7 @@ const supervise = (tool: EngineTool, mayLeave: boolean): EngineTool => ({
   ...tool,
   async run(input, call) {
     const { known } = call;
-    if (!mayLeave && !(await mayLeaveFolder(call, describe(tool, input)))) {
+    if (!mayLeave && !(await mayLeaveFolder(call, describeCall(tool.definition.name, input)))) {
       return failed(notAllowed);
     }
     const { name } = tool.definition;
@@ -75,13 +75,6 @@ function sourceOfAnswer(tool: EngineTool, input: unknown, { host, request }: Too
   const { isFromOthers, loadsTexts } = host.appDataProvider ?? {};
   const isByOthers = isFromOthers?.(appId) || (appId !== request.appId && loadsTexts?.(appId));
   return isAboutApp && !isByOthers ? 'files' : 'outside';
-}
-
-function describe({ definition }: EngineTool, input: unknown): string {
-  const fields = Object.entries(input ?? {}).map(
-    ([name, value]) => `${name}: ${typeof value === 'string' ? value : JSON.stringify(value)}`,
-  );
-  return [definition.name, ...fields].join('\n');
 }
 
 export async function toolsFor(
