@@ -27,6 +27,9 @@ test('a command names the files that its patterns stand for, and data in it is n
     newScriptsIn(line, folder, 0),
   );
   expect(scripts.map(({ length }) => length)).toEqual([0, 1, 1]);
+  writeFileSync(join(folder, 'chart.png'), 'PNG\0 Made with https://charts.test');
+  const namesMaker = (line: string) => newScriptsIn(line, folder, 0).join().includes('charts.test');
+  expect(['show chart.png', 'sh chart.png'].map(namesMaker)).toEqual([false, true]);
   const rows = (count: number) => JSON.stringify(Array(count).fill({ price: 1, amount: 2 }));
   for (const data of [rows(16), 'a*'.repeat(50_000)]) {
     expect(cpuMsOf(() => expect(namesIn(`echo '${data}' > rows.json`)).toEqual([]))).toBeLessThan(

@@ -2,6 +2,7 @@
 import { globSync, readdirSync, readFileSync, type Stats, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative, resolve } from 'node:path';
+import { isBinary } from '@kivostrell/node-kit/decode-text';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { expandHome } from '@kivostrell/node-kit/user-folders';
 import {
@@ -141,14 +142,19 @@ export function modulesBeside(line: string, workdir: string, ownFolder: string):
 
 /**
  * The texts of files that a command names and that are newer than the run: it may have written them to run them.
- * What is not started and only fits a pattern is data, of which there can be a lot.
+ * What is not started and only fits a pattern is data, of which there can be a lot. So are pictures and documents:
+ * the addresses in them, such as that of the program that has made them, are not called.
  */
 export const newScriptsIn = (line: string, workdir: string, startedAt: number): string[] =>
   filesIn(line, workdir).flatMap(({ word, path, isStarted }) => {
     if (!isStarted && !word.endsWith(basename(path))) return [];
     const { mtimeMs = 0, size = 0 } = statOf(path) ?? {};
-    const isNew = mtimeMs >= startedAt && size < 100_000;
-    return isNew ? `${word}:\n${readFileSync(path, 'utf8')}` : [];
+    if (mtimeMs < startedAt || size >= 100_000) return [];
+    const bytes = readFileSync(path);
+    // Each version has a text of its own: a yes to send one holds for no other.
+    return !isStarted && isBinary(bytes)
+      ? `${word}: ${size} bytes of ${new Date(mtimeMs).toISOString()}`
+      : `${word}:\n${bytes}`;
   });
 
 const startsFile = (program: string) =>
