@@ -60,6 +60,10 @@ export function findReadProblem(absolutePath: string, path: string, maxBytes: nu
 }
 
 export async function listFolder(absolutePath: string, path: string): Promise<string> {
+  const found = statSync(absolutePath, { throwIfNoEntry: false });
+  // An agent would take "no files" for an empty folder, or an empty archive.
+  if (!found) return `There is no folder ${path}.`;
+  if (!found.isDirectory()) return `${path} is no folder.`;
   const { files, isComplete } = await findFiles(absolutePath, { limit: 500 });
   if (files.length === 0) return `There are no files in ${path}.`;
   const lines = files.map((file) => `${file.path}  ${file.size} bytes`);
@@ -74,7 +78,9 @@ export async function searchPath(
   signal: AbortSignal,
   onFound?: (path: string) => void,
 ): Promise<string | ToolOutput> {
-  const found = statSync(target, { throwIfNoEntry: false })?.isFile()
+  const entry = statSync(target, { throwIfNoEntry: false });
+  if (!entry) return failed('There is no such file or folder.');
+  const found = entry.isFile()
     ? await searchFiles(dirname(target), pattern, basename(target), signal, onFound)
     : await searchFiles(target, pattern, files, signal, onFound);
   if (typeof found === 'string') return failed(found);

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { searchPath } from './file-operations.ts';
+import { listFolder, searchPath } from './file-operations.ts';
 
 test('a search names what it has left out', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'search-'));
@@ -16,6 +16,15 @@ test('a search names what it has left out', async () => {
   );
   expect(await search('invoice', '*.docx')).toMatch(/^Nothing matches.\nNot searched: Offer.docx/);
   expect(await search('invoice', '*.txt')).toBe('Nothing matches.');
+  const gone = join(folder, 'gone');
+  expect(await searchPath(gone, 'a', undefined, new AbortController().signal)).toMatchObject({
+    content: 'There is no such file or folder.',
+  });
+  const list = (name: string) => listFolder(join(folder, name), name);
+  expect([await list('gone'), await list('Offer.docx')]).toEqual([
+    'There is no folder gone.',
+    'Offer.docx is no folder.',
+  ]);
 });
 
 test('a long line is shown where it matches', async () => {
