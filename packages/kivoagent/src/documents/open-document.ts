@@ -23,6 +23,7 @@ const joinCell = (parts: string[]) => parts.join(' ').replace(/\s+/g, ' ').trim(
 /** The elements that hold text, and what becomes of it. */
 const holders: Record<string, (parts: string[], attributes: Attributes) => string> = {
   p: (parts) => parts.join(''),
+  span: (parts) => parts.join(''),
   h: (parts, { 'text:outline-level': level }) =>
     `${'#'.repeat(Math.min(Number(level) || 1, 6))} ${parts.join('')}`,
   'text-box': (parts) => `\n${parts.join('\n')}\n`,
@@ -53,6 +54,9 @@ function readLines(xml: string): string[] {
   /** What begins where a recorded change stands in the text. The changes are listed before it. */
   const changes = new Map<string, string>();
   let changeId = '';
+  let styleName = '';
+  const strikingOut = new Set<string>();
+  const hidingSheet = new Set<string>();
   parseXml(xml, {
     // A table's former values.
     skips: (tag) => tag === 'tracked-changes' && isSheet,
@@ -61,9 +65,15 @@ function readLines(xml: string): string[] {
       if (tag === 'insertion') changes.set(changeId, '[inserted: ');
       const change = changes.get(attributes['text:change-id'] ?? '');
       if (change) add(tag === 'change-end' ? ']' : change);
+      if (tag === 'style') styleName = attributes['style:name'] ?? '';
+      if (/^(?!none)./.test(attributes['style:text-line-through-style'] ?? '')) {
+        strikingOut.add(styleName);
+      }
+      if (attributes['table:display'] === 'false') hidingSheet.add(styleName);
       if (tag === 'spreadsheet') isSheet = true;
       if (tag === 'table' && isSheet) {
-        add(`## Sheet ${attributes['table:name']}`);
+        const isHidden = hidingSheet.has(attributes['table:style-name'] ?? '');
+        add(`## Sheet ${attributes['table:name']}${isHidden ? ' (hidden)' : ''}`);
         rowNumber = 0;
       }
       if (tag === 'page') add(`## Slide ${++slideNumber}`);
@@ -78,13 +88,16 @@ function readLines(xml: string): string[] {
     },
     text(piece) {
       // Elsewhere stand the authors of comments, and the numbers of notes.
-      if (/^[ph]$/.test(open.at(-1)?.tag ?? '')) add(piece.replace(/\s+/g, ' '));
+      if (/^([ph]|span)$/.test(open.at(-1)?.tag ?? '')) add(piece.replace(/\s+/g, ' '));
     },
     close(tag) {
       if (tag !== open.at(-1)?.tag) return;
-      const { attributes, parts } = open.pop() ?? { attributes: {}, parts: [] };
+      const { attributes, parts } = open.pop() ?? { attributes: {} as Attributes, parts: [] };
       const text = holders[tag]?.(parts, attributes) ?? '';
       if (tag === 'deletion') return changes.set(changeId, text);
+      if (tag === 'span' && text.trim() && strikingOut.has(attributes['text:style-name'] ?? '')) {
+        return add(`[struck out: ${text}]`);
+      }
       if (tag.endsWith('table-cell')) {
         const shown = isSheet ? showValue(text, attributes) : text;
         return add(...Array(countOf(attributes, 'table:number-columns-repeated')).fill(shown));
@@ -92,7 +105,10 @@ function readLines(xml: string): string[] {
       if (tag !== 'table-row' || !isSheet) return add(text);
       const first = rowNumber + 1;
       rowNumber += countOf(attributes, 'table:number-rows-repeated', Number.POSITIVE_INFINITY);
-      if (text) add(`${first === rowNumber ? first : `${first}-${rowNumber}`}: ${text}`);
+      const numbers = first === rowNumber ? first : `${first}-${rowNumber}`;
+      // As by a filter.
+      const isHidden = /^(collapse|filter)$/.test(attributes['table:visibility'] ?? '');
+      if (text) add(`${numbers}${isHidden ? ' (hidden)' : ''}: ${text}`);
     },
   });
   return lines

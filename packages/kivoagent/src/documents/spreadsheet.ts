@@ -26,21 +26,25 @@ export function* readSheets(file: OfficeFile): Generator<string> {
   parseXml(file.read(main), {
     open(tag, attributes) {
       if (tag === 'sheet') sheets.push(attributes);
-      if (tag === 'workbookPr')
-        workbook.startsIn1904 = /^(1|true)$/.test(attributes.date1904 ?? '');
+      if (tag === 'workbookPr') workbook.startsIn1904 = isTrue(attributes.date1904);
     },
   });
+  // The user doesn't see them, and may not mean them.
+  const nameOf = ({ name, state = 'visible' }: Attributes) =>
+    state === 'visible' ? name : `${name} (hidden)`;
   // A long first sheet would hide the others: a reply ends before them.
-  if (sheets.length > 1) yield `Sheets: ${sheets.map(({ name }) => name).join(', ')}`;
-  for (const { name, 'r:id': id = '' } of sheets) {
-    const sheet = links.get(id) ?? '';
-    yield `## Sheet ${name}`;
+  if (sheets.length > 1) yield `Sheets: ${sheets.map(nameOf).join(', ')}`;
+  for (const attributes of sheets) {
+    const sheet = links.get(attributes['r:id'] ?? '') ?? '';
+    yield `## Sheet ${nameOf(attributes)}`;
     for (const linked of file.linksOf(sheet).values()) {
       if (/\/comments\d*\.xml$/.test(linked)) yield* readComments(file.read(linked));
     }
     yield* readRows(file.read(sheet), workbook);
   }
 }
+
+const isTrue = (value = '') => /^(1|true)$/.test(value);
 
 /** Each with its cell, which can be empty. */
 function readComments(xml: string): string[] {
@@ -113,10 +117,11 @@ function styleOf(id: string, code: string | undefined): NumberStyle {
   return isDate ? 'date' : 'number';
 }
 
-/** Each with its number, since empty rows are left out. */
+/** Each with its number, since empty rows are left out. Filters hide rows too. */
 function readRows(xml: string, workbook: Workbook): string[] {
   const rows: string[] = [];
   let rowNumber = 0;
+  let isHidden = false;
   let cells: string[] = [];
   let cell: Attributes = {};
   let value = '';
@@ -126,8 +131,12 @@ function readRows(xml: string, workbook: Workbook): string[] {
     skips: isPronunciation,
     open(tag, attributes) {
       openTag = tag;
+      if (tag === 'col' && isTrue(attributes.hidden)) {
+        rows.push(`(hidden columns: ${nameColumns(attributes)})`);
+      }
       if (tag === 'row') {
         rowNumber = Number(attributes.r) || rowNumber + 1;
+        isHidden = isTrue(attributes.hidden);
         cells = [];
       }
       if (tag !== 'c') return;
@@ -148,10 +157,22 @@ function readRows(xml: string, workbook: Workbook): string[] {
         const shown = showValue(value, cell, workbook).replace(/\s+/g, ' ').trim();
         cells.push(formula ? `${shown} (=${formula})`.trim() : shown);
       }
-      if (tag === 'row' && cells.some(Boolean)) rows.push(`${rowNumber}: ${cells.join(' | ')}`);
+      if (tag === 'row' && cells.some(Boolean)) {
+        rows.push(`${rowNumber}${isHidden ? ' (hidden)' : ''}: ${cells.join(' | ')}`);
+      }
     },
   });
   return rows;
+}
+
+/** Such as "C" or "C-AB". */
+function nameColumns({ min = '1', max = min }: Attributes): string {
+  const nameOf = (column: number): string =>
+    column > 26
+      ? nameOf(Math.floor((column - 1) / 26)) + nameOf(((column - 1) % 26) + 1)
+      : String.fromCharCode(64 + column);
+  const [first, last] = [min, max].map((column) => nameOf(Math.min(Number(column), maxColumns)));
+  return first === last ? `${first}` : `${first}-${last}`;
 }
 
 /** The column of a cell such as "AB12", from 0. */

@@ -80,6 +80,7 @@ const separators = new Map([
   ['txbxContent', '\n'],
   ['tc', ' '],
   ['tr', ' | '],
+  ['r', ''],
   ...Array.from(changes.keys(), (tag): [string, string] => [tag, '']),
 ]);
 
@@ -101,6 +102,7 @@ function readParagraphs(
   /** Over how many columns each open table cell goes, innermost last. */
   const spans: number[] = [];
   let isText = false;
+  let isStruckOut = false;
   let noteMark = '';
   let style: ParagraphStyle | undefined;
   let place = noPlace;
@@ -116,6 +118,8 @@ function readParagraphs(
     open(tag, attributes) {
       isText = tag === 't' || tag === 'delText';
       if (separators.has(tag)) open.push([]);
+      if (tag === 'r') isStruckOut = false;
+      if (/^d?strike$/.test(tag)) isStruckOut = !/^(0|false|off)$/.test(attributes['w:val'] ?? '');
       if (tag === 'tc') spans.push(1);
       // Slides have an empty cell for each further column instead.
       if (tag === 'gridSpan')
@@ -157,6 +161,9 @@ function readParagraphs(
       const change = changes.get(tag);
       if (change) {
         if (text) add(`[${change}: ${text}]`);
+      } else if (tag === 'r') {
+        add(isStruckOut && text.trim() ? `[struck out: ${text}]` : text);
+        isStruckOut = false;
       } else if (tag === 'tc') {
         add(text.replace(/\s+/g, ' ').trim());
         for (let column = spans.pop() ?? 1; column > 1; column--) add('');
