@@ -1,4 +1,4 @@
-import { type ConcreteProtocol, tokenLimitField } from '@kivostrell/protocol-proxy/protocols';
+import { type ConcreteProtocol, needsCompletionTokens } from '@kivostrell/protocol-proxy/protocols';
 
 export interface LlmMessage {
   role: 'system' | 'user' | 'assistant';
@@ -32,7 +32,9 @@ export function requestBodyOf(
     case 'openai-chat':
       return {
         ...common,
-        [tokenLimitField(model, hostname)]: maxTokens,
+        ...(needsCompletionTokens(model, hostname)
+          ? { max_completion_tokens: maxTokens }
+          : { max_tokens: maxTokens }),
         messages,
         stream_options: { include_usage: true },
       };

@@ -67,9 +67,11 @@ test('the usage of a call that was stopped is recorded as aborted', async () => 
   const stop = new AbortController();
   const reply = await ask({ signal: stop.signal, log: () => stop.abort() });
   expect(reply).toMatchObject({ ok: false });
-  const rows = () => globSync('token-usage/v1/*.jsonl', { cwd: userData });
-  await expect.poll(rows).toHaveLength(1);
-  const row = readFileSync(join(userData, rows()[0] ?? ''), 'utf8');
+  const readRows = () =>
+    globSync(join(userData, 'token-usage/v1/*.jsonl')).map((path) => readFileSync(path, 'utf8'));
+  // The file is there before its row.
+  await expect.poll(readRows).toEqual([expect.stringMatching(/\n$/)]);
+  const [row = ''] = readRows();
   expect(JSON.parse(row)).toMatchObject({ status: 'aborted', inputTokens: 7 });
 });
 

@@ -1,5 +1,5 @@
 // The smallest request that shows whether chat works, in each protocol.
-import { type ConcreteProtocol, keyHeaders, tokenLimitField } from './protocols.ts';
+import { type ConcreteProtocol, keyHeaders, needsCompletionTokens } from './protocols.ts';
 import { type ProviderResponse, type RequestOptions, sendRequest } from './request.ts';
 
 export function sendChatProbe(
@@ -24,10 +24,6 @@ function chatRequestOf(protocol: ConcreteProtocol, model: string, hostname: stri
       return { model, max_output_tokens: 16, input: 'hi', stream: false };
   }
 }
-
-/** Newer models reject `max_tokens`; other servers know only that name. */
-export const needsCompletionTokens = (model: string, hostname: string) =>
-  tokenLimitField(model, hostname) === 'max_completion_tokens';
 
 /** The newer models also need a few reasoning tokens. */
 const tokenLimit = (model: string, hostname: string) =>

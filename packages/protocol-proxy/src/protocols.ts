@@ -21,8 +21,12 @@ export function keyHeaders(protocol: ConcreteProtocol, apiKey: string): Record<s
   return { 'anthropic-version': '2023-06-01', ...(apiKey && { 'x-api-key': apiKey }) };
 }
 
-/** In chat completions newer models reject `max_tokens`; others only know that name. */
-export const tokenLimitField = (model: string, hostname: string) =>
-  hostname.endsWith('.openai.com') || /(^|\/)(gpt-5|o\d)/i.test(model)
-    ? 'max_completion_tokens'
-    : 'max_tokens';
+/**
+ * In chat completions newer models reject `max_tokens`, and mostly `temperature` too; others only know that
+ * name. Gateways put their own words before the model's.
+ */
+export const needsCompletionTokens = (model: string, hostname = ''): boolean =>
+  hostname.endsWith('.openai.com') || /\bgpt-5|(?:^|\/)o\d\b/i.test(model);
+
+/** In its thinking mode each tool call needs `reasoning_content`, also one that another model made. */
+export const needsReasoningContent = (model: string): boolean => /deepseek/i.test(model);

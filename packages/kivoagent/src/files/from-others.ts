@@ -2,8 +2,8 @@ import { closeSync, openSync, readSync, statSync } from 'node:fs';
 import { isWithin } from '@kivostrell/node-kit/path-containment';
 import { findUserFolder } from '@kivostrell/node-kit/user-folders';
 
-/** Forms in which documents reach people. */
-export const documents = /\.(pdf|rtf|do[ct][xm]?|xl[st][xmb]?|p[po][st][xm]?|o[dt][tsp])$/i;
+/** Forms in which documents reach people. A search cannot look into them. */
+export const documents = /\.(pdf|rtf|epub|do[ct][xm]?|xl[st][xmb]?|p[po][st][xm]?|o[dt][tsp])$/i;
 
 /** Whether others may have written a file of the user's: it has come from them, or is a document. */
 export const isFromOthers = (path: string): boolean => documents.test(path) || isReceived(path);

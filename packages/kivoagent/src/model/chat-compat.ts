@@ -1,19 +1,18 @@
 // Adapts the Chat Completions client to the differences between compatible providers.
 import type { MetadataExtractor } from '@ai-sdk/openai-compatible';
 import type { JSONObject } from '@ai-sdk/provider';
+import { needsCompletionTokens, needsReasoningContent } from '@kivostrell/protocol-proxy/protocols';
 
 type RequestBody = Record<string, unknown>;
 
 /** Applies the request rules that belong to a model, whichever host serves it. */
 export function adaptRequestBody(body: RequestBody): RequestBody {
-  const model = String(body.model).toLowerCase();
-  if (/\b(gpt-5|o[134]\b)/.test(model)) {
-    // OpenAI's reasoning models reject both `max_tokens` and `temperature`.
+  const model = String(body.model);
+  if (needsCompletionTokens(model)) {
     const { max_tokens, temperature: _temperature, ...rest } = body;
     return { ...rest, max_completion_tokens: max_tokens };
   }
-  if (model.includes('deepseek')) {
-    // In thinking mode every tool call needs this field, even one that another model made.
+  if (needsReasoningContent(model)) {
     const messages = (body.messages as RequestBody[]).map((message) =>
       message.tool_calls ? { reasoning_content: '', ...message } : message,
     );

@@ -4,6 +4,7 @@ import { join, relative, sep } from 'node:path';
 import { createContext, Script } from 'node:vm';
 import { decodeText, isBinary } from '@kivostrell/node-kit/decode-text';
 import picomatch from 'picomatch';
+import { documents } from '../files/from-others.ts';
 
 const leftOut = new Set(['node_modules', '.git', '.DS_Store']);
 
@@ -49,7 +50,6 @@ const leadLength = 100;
 const maxLines = 200;
 const maxFileBytes = 2_000_000;
 const maxFiles = 5_000;
-const documents = /\.(?:pdf|docx?|xlsx?|pptx?|od[tsp]|rtf|epub)$/i;
 
 /**
  * `path:line: text` for every matching line, then what was not searched, or why the search failed: without

@@ -1,6 +1,6 @@
 // Translates between Messages and Chat Completions.
 import { randomUUID } from 'node:crypto';
-import { needsCompletionTokens } from '../chat-request.ts';
+import { needsCompletionTokens, needsReasoningContent } from '../protocols.ts';
 import {
   type Answer,
   functionsOf,
@@ -43,8 +43,7 @@ function requestOf(request: MessagesRequest, url: URL): object {
   const { model, max_tokens, temperature, top_p, stop_sequences } = request;
   const system = systemTextOf(request);
   const functions = functionsOf(request);
-  // Its thinking mode demands the field of every tool call, and an agent may drop the reasoning.
-  const needsReasoning = /deepseek/i.test(model);
+  const needsReasoning = needsReasoningContent(model);
   return {
     model,
     messages: [

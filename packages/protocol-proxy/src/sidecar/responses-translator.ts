@@ -1,5 +1,5 @@
 // Translates between Messages and Responses.
-import { needsCompletionTokens } from '../chat-request.ts';
+import { needsCompletionTokens } from '../protocols.ts';
 import {
   type Answer,
   functionsOf,
