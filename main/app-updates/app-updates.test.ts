@@ -87,6 +87,12 @@ async function openApp(label: string, id = appId): Promise<MessageBoxOptions[]> 
   return boxes;
 }
 
+/** Answers the native question about a downgrade with its last button. */
+function allowDowngrades(): void {
+  const message = async ({ buttons = [] }: MessageBoxOptions) => ({ button: buttons.length - 1 });
+  setDesktop({ dialogs: { message } } as unknown as Desktop);
+}
+
 /** A private repository. A number is served as that status, and null is never answered. */
 async function startGitHub() {
   const files: Record<string, string | Buffer | number | null> = {};
@@ -231,13 +237,32 @@ test('a merge or an import that changes the release corrects which updates are n
     app_id: appId,
   });
   expect(await poll()).toEqual([]);
-  // The native question about the downgrade is answered with its last button.
-  const message = async ({ buttons = [] }: MessageBoxOptions) => ({ button: buttons.length - 1 });
-  setDesktop({ dialogs: { message } } as unknown as Desktop);
+  allowDowngrades();
   await call('install', { update: older });
   expect([pageOf('main'), pageOf('branch')]).toEqual(['v1.1.0', 'v2.0.0']);
   await merge();
   expect([await poll(), subscriptions.read(appId)?.installed_version]).toEqual([[], '2.0.0']);
+});
+
+test('an older copy that the user imports is not offered the release that it replaced', async () => {
+  const release = await sources['the marketplace']();
+  await release('1.1.0', '');
+  const [update] = await poll();
+  await call('install', { update });
+
+  const hooks = { ...buildInstallHooks(), confirmReplacement: () => true };
+  allowDowngrades();
+  const improved = packageOf('1.0.0', readLineageFields(), {
+    'index.html': 'improved by a friend',
+  });
+  await installService.installArtifact(requestFor(improved, { hooks, installMode: 'main' }));
+  expect([await poll(), await openApp('更新'), pageOf('main')]).toEqual([
+    [],
+    [],
+    'improved by a friend',
+  ]);
+  await release('1.2.0', '');
+  expect(await poll()).toMatchObject([{ installed_version: '1.0.0', remote_version: '1.2.0' }]);
 });
 
 test('a withdrawn release is no longer offered, once a check or a download has found it missing', async () => {

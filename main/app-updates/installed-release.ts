@@ -8,7 +8,8 @@ import { readAppUpdateState, recordRelease } from './update-store.ts';
 
 /**
  * The app's record, corrected to the release that its main copy really began as. A newer one that the
- * user has imported counts too, even before it is merged: nothing older is an update then.
+ * user has imported counts too, even before it is merged: nothing older is an update then. And who
+ * imports an older one, such as a friend's improved copy, isn't offered what it has replaced.
  */
 export function readCurrentUpdateState(userDataDir: string, appId: string): AppUpdateState | null {
   const state = readAppUpdateState(userDataDir, appId);
@@ -26,6 +27,10 @@ export function readCurrentUpdateState(userDataDir: string, appId: string): AppU
     source.type === 'marketplace' && releaseId !== undefined && releaseId !== source.release_id;
   if (installed_version === state.installed_version && !isOtherRelease) return state;
   const update_source = isOtherRelease ? { ...source, release_id: releaseId } : source;
-  recordRelease(userDataDir, appId, { installed_version, update_source });
-  return { ...state, installed_version, update_source };
+  const isStepBack =
+    release.source === 'import' && looseVersionGt(state.installed_version, installed_version);
+  const skipped_version = isStepBack ? state.installed_version : state.skipped_version;
+  const correction = { installed_version, update_source, skipped_version };
+  recordRelease(userDataDir, appId, correction);
+  return { ...state, ...correction };
 }

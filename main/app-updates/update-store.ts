@@ -78,7 +78,7 @@ export function recordInstall(
 export function recordRelease(
   userDataDir: string,
   appId: string,
-  release: Pick<AppUpdateState, 'installed_version' | 'update_source'>,
+  release: Pick<AppUpdateState, 'installed_version' | 'update_source' | 'skipped_version'>,
 ): void {
   patchRecord(userDataDir, appId, release);
 }
