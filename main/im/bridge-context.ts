@@ -86,7 +86,7 @@ async function* runForIm(
   const events = wrapEngineForChatScope(engine, work, request.appDir).run({
     ...request,
     locale,
-    askAtDesktop: chat?.ask ?? createQuestioner(sessionId),
+    askAtDesktop: chat?.ask ?? createQuestioner(sessionId, t('im.askedInGroup')),
     ...(chat && {
       standsInFor: { appId: MAIN_CHAT_APP_ID, taskContext: { messenger: platform } },
     }),
@@ -154,13 +154,18 @@ const allowed = new Set<string>();
  * After a first no, or none at all, the run's other questions are not asked: the user may be away, and
  * each takes a minute.
  */
-function createQuestioner(sessionId = ''): NonNullable<RunRequest['askAtDesktop']> {
+function createQuestioner(
+  sessionId: string,
+  origin: string,
+): NonNullable<RunRequest['askAtDesktop']> {
   let asksNoMore = false;
   return async ({ title, description, isDenyFirst = false }) => {
     const key = JSON.stringify([sessionId, title, description]);
     if (allowed.has(key)) return true;
     if (asksNoMore) return undefined;
-    const question = { title, displayLine: replaceInvisible(description), isDenyFirst };
+    // The question stands among those of the main chat.
+    const displayLine = `${origin}\n\n${replaceInvisible(description)}`;
+    const question = { title, displayLine, isDenyFirst };
     const decision = await requestCommandApprovalFromRenderer(question);
     if (decision === 'session') allowed.add(key);
     asksNoMore = !decision || decision === 'deny';

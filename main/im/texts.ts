@@ -26,6 +26,10 @@ const im = defineTexts({
     en: '(Reply “yes” to allow it. Nothing is done without your yes.)',
     zh: '（回复「可以」即表示允许；未经你同意，不会执行。）',
   },
+  askedInGroup: {
+    en: 'This is for a message to your bot in a group chat.',
+    zh: '这是为了处理群聊中发给你机器人的一条消息。',
+  },
   shallI: { en: 'Shall I do it like this?', zh: '要这样做吗？' },
   seeAttachment: { en: '(see the attachment)', zh: '（见附件）' },
   fileNotSent: { en: '[File not sent: {name}]', zh: '[文件发送失败: {name}]' },
