@@ -152,6 +152,9 @@ test('what comes and goes beside the user leaves the keyboard where the user typ
     return ' ';
   };
   const typeBehindAlert = async () => {
+    // F6 is for the dialog, which the page must not notice.
+    const noteKey = "({ key }) => { if (key === 'F6') field.value += key; }";
+    await view.page.run(`field.addEventListener('keydown', ${noteKey})`);
     await alert();
     await expect.poll(isOpen('dialog')).toBe(true);
     await press('x', 'x');

@@ -72,10 +72,17 @@ export function runCompositor(bindingName: string, parts: CompositorParts): void
     parts.afterPage,
   );
   // No page has the keyboard, and passes the key on.
-  addEventListener('keydown', ({ key }) => {
-    if (key === 'F6' && !document.activeElement?.closest('dialog'))
-      [...entrances.values()].at(-1)?.();
-  });
+  addEventListener(
+    'keydown',
+    (event) => {
+      const enter = [...entrances.values()].at(-1);
+      if (event.key !== 'F6' || !enter || document.activeElement?.closest('dialog')) return;
+      // The page that gets the keyboard back must not get this key too.
+      event.preventDefault();
+      enter();
+    },
+    true,
+  );
   // Suppress the browser's context menu, which would offer to inspect the compositor.
   addEventListener('contextmenu', (event) => event.preventDefault());
 
