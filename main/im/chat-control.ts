@@ -7,8 +7,8 @@ import { isConsent } from './consent.ts';
 
 type Ask = NonNullable<RunRequest['askAtDesktop']>;
 
-/** Phones in German write "Stopp". */
-const stop = /^\s*(?:stopp?|cancel|停|停止|停下|停一下|取消)[\s.!。！]*$/iu;
+/** Phones in German write "Stopp". Who knows "/new" may write "/stop". */
+const stop = /^\s*\/?(?:stopp?|cancel|停|停止|停下|停一下|取消)[\s.!。！]*$/iu;
 const newConversation = /^\s*\/new\s*$/i;
 /** These allow at once. Any other reply is judged by the model. */
 const yes =

@@ -193,7 +193,7 @@ test('a message counts as unanswered while its file is still downloading, and a 
   wechat.deliver('stall');
   await expect.poll(() => runs.length).toBe(2);
   wechat.deliver(' ');
-  wechat.deliver('stop');
+  wechat.deliver('/stop');
   await untilShown(expect.anything(), 'Cancelled');
   await expect.poll(readLeft).toEqual([]);
 });
