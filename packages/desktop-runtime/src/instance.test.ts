@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { chmodSync, chownSync, existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -54,6 +54,21 @@ test('a launch fails if it cannot write in the profile that a crash has left loc
   leaveStaleSocket(folder);
   // Nobody can open it as a database, on whatever disk.
   mkdirSync(join(folder, 'instance-lock'));
+  await expect(holdProfile(folder, () => true)).rejects.toMatchObject({ path: folder });
+});
+
+test('a launch fails if another user has used the profile', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'profile-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  leaveStaleSocket(folder);
+  chmodSync(join(folder, 'instance'), 0);
+  // Root may connect to any socket.
+  if (process.getuid?.() === 0) {
+    chmodSync(tmpdir(), 0o711);
+    chownSync(folder, 65534, 65534);
+    process.seteuid?.(65534);
+    onTestFinished(() => process.seteuid?.(0));
+  }
   await expect(holdProfile(folder, () => true)).rejects.toMatchObject({ path: folder });
 });
 

@@ -77,6 +77,8 @@ async function removeStale(file: string, profileFolder: string): Promise<void> {
       const socket = connect(file, () => resolve(socket.end() && undefined)).on('error', resolve);
     });
     if (error?.code === 'ECONNREFUSED') rmSync(file, { force: true });
+    // Another user, such as root, has left it there or still runs the program on this profile.
+    if (error?.code === 'EACCES') throw error;
   } catch (error) {
     // The disk may be full or read-only.
     if ((error as { errcode?: number }).errcode !== SQLITE_BUSY)
