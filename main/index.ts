@@ -2,8 +2,12 @@
 import { bootLog, describeError } from './core/boot-diagnostics.ts';
 import { preparePaths } from './core/paths.ts';
 import { completeSearchPath } from './core/search-path.ts';
+import { trustSystemAuthorities } from './core/system-authorities.ts';
 
 completeSearchPath();
+trustSystemAuthorities().catch((error) =>
+  bootLog(`the system's certificate authorities are not trusted — ${describeError(error)}`, 'WARN'),
+);
 try {
   preparePaths();
 } catch (error) {
