@@ -21,6 +21,8 @@ export type DamagedFile =
         | 'secret'
         | 'secret-key'
         | 'web-storage'
+        /** Another user owns the file. */
+        | 'read-only'
         /** Nothing is damaged yet. `path` is the folder that can't grow. */
         | 'disk-full';
       path: string;

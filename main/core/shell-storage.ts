@@ -9,13 +9,14 @@ import {
   type StoredChat,
   type StoredEntry,
 } from '../../contracts/shell-storage.ts';
-import { listDamagedFiles } from './damage-reports.ts';
+import { listDamagedFiles, reportDamagedFile } from './damage-reports.ts';
 import { copyReadableRows, openOrReplace, requireHealthy } from './damaged-database.ts';
 import { getBrowserProfileDir, getUserDataDir } from './paths.ts';
 
 /** The page never sees the entries of apps. */
 export const APP_ENTRY_PREFIX = 'kivo-app:';
 const RETRY_MS = 3000;
+const SQLITE_READONLY = 8;
 
 /** A conversation that the user deletes must not stay readable in the file. */
 const schema = `
@@ -75,6 +76,7 @@ export class ShellStorageDatabase {
   /** Changes that could not be written, as the disk is full. Of each key, only the last one. */
   #unsaved: StorageChange[] = [];
   #retry: NodeJS.Timeout | undefined;
+  #isReadOnly = false;
 
   constructor(file: string) {
     this.file = file;
@@ -187,6 +189,10 @@ export class ShellStorageDatabase {
       // SQLite rolls back by itself on a full disk.
       if (database.isTransaction) database.exec('ROLLBACK');
       console.warn('[shell-storage] changes could not be saved yet:', messageOf(error));
+      if (!this.#isReadOnly && (error as { errcode?: number }).errcode === SQLITE_READONLY) {
+        this.#isReadOnly = true;
+        reportDamagedFile({ kind: 'read-only', path: this.file });
+      }
       this.#retry = setTimeout(() => this.#saveAll(), RETRY_MS).unref();
       return;
     }

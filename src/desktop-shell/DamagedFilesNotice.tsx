@@ -12,6 +12,7 @@ const textKeys = {
   'secret-key': 'shell.secretKeyDamaged',
   'web-storage': 'shell.webStorageLost',
   'disk-full': 'shell.diskFull',
+  'read-only': 'shell.fileReadOnly',
 } as const;
 
 /** Names the state files that were found damaged or missing, until the user dismisses the notice. */

@@ -37,6 +37,10 @@ export const shellTexts = defineTexts({
     en: 'The disk is full, so new messages and the data of your apps may not be saved. Make room on the disk that holds {path}, then restart KivoStrell.',
     zh: '磁盘已满，新消息和应用数据可能无法保存。请在 {path} 所在的磁盘上腾出空间，然后重新启动 KivoStrell。',
   },
+  fileReadOnly: {
+    en: 'KivoStrell may not write to {path}, so new messages and settings are not saved. Quit, give yourself the right to write there, and start again.',
+    zh: 'KivoStrell 无权写入 {path}，因此新消息和设置不会保存。请退出，为自己添加该文件的写入权限，然后重新启动。',
+  },
   webStorageLost: {
     en: 'The storage of the built-in browser was damaged or deleted. Some data of your apps may be lost, and you may have to sign in to web sites again. If you have a backup, quit and restore the folder {path}',
     zh: '内置浏览器的存储已损坏或被删除。应用的部分数据可能已丢失，网站可能需要重新登录。如有备份，请退出后还原文件夹 {path}',

@@ -1,10 +1,11 @@
 import { spawnSync } from 'node:child_process';
-import { chmodSync, chownSync, existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { fakeProcess } from '../../../testing/fake-tools.ts';
+import { leaveRoot } from '../../../testing/leave-root.ts';
 import { holdProfile } from './instance.ts';
 
 test.each(['linux', 'darwin'] as const)(
@@ -62,13 +63,7 @@ test('a launch fails if another user has used the profile', async () => {
   onTestFinished(() => rmSync(folder, { recursive: true }));
   leaveStaleSocket(folder);
   chmodSync(join(folder, 'instance'), 0);
-  // Root may connect to any socket.
-  if (process.getuid?.() === 0) {
-    chmodSync(tmpdir(), 0o711);
-    chownSync(folder, 65534, 65534);
-    process.seteuid?.(65534);
-    onTestFinished(() => process.seteuid?.(0));
-  }
+  leaveRoot(folder);
   await expect(holdProfile(folder, () => true)).rejects.toMatchObject({ path: folder });
 });
 
