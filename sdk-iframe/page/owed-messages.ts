@@ -1,7 +1,7 @@
 // The user's messages that nothing has come of yet. They are marked in the transcript, so that a
 // page that takes over from a lost one can go on with them, or say that they were not handled.
 import { removeElementTags } from '../../contracts/element-tags.ts';
-import { addNotice, isQueued, upsertNotice, userMessages } from './items.ts';
+import { isQueued, upsertNotice, userMessages } from './items.ts';
 import { cutShortNoticeId } from './run/cut-short.ts';
 import {
   editsExistingApp,
@@ -12,7 +12,11 @@ import {
   transcript,
 } from './state.ts';
 import { t } from './texts/catalog.ts';
-import type { TranscriptMessage, UserMessage } from './transcript/store/messages.ts';
+import {
+  messageId,
+  type TranscriptMessage,
+  type UserMessage,
+} from './transcript/store/messages.ts';
 
 const queueNoticePrefix = 'run-queue-';
 /** The notice that says what becomes of them. */
@@ -63,6 +67,8 @@ export function reportLostMessages(): void {
   if (lost.length === 0) return;
   settleMessages(lost);
   const text = lost.map((message) => removeElementTags(message.text).trim()).join('\n');
-  if (editsExistingApp()) addNotice(t('chat.messageLost', { text }));
+  const notice = t('chat.messageLost', { text });
+  // The model learns it, too: the user may ask whether it worked.
+  if (editsExistingApp()) upsertNotice(messageId('lost'), notice, 'info', notice);
   else upsertNotice(cutShortNoticeId('creation'), t('chat.confirmInterrupted'));
 }
