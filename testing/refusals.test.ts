@@ -31,6 +31,7 @@ const refusals: [refusal: ModelTurn, cause: RegExp, nextStep: RegExp][] = [
   [refuse(429, 'Rate limit reached on tokens per min (TPM)'), /no more requests/, /few minutes/],
   [refuse(404, 'The model `large-9` does not exist'), /not know this model/, /another one/],
   [refuse(400, 'Model Not Exist'), /not know this model/, /another one/],
+  [refuse(410, 'The model `large-7` has been retired.'), /not know this model/, /another one/],
   [refuse(400, 'max_tokens is too large for this model.'), /answers as long/, /another model/],
   [refuse(404, 'No endpoints found that support tool use.'), /cannot use tools/, /another model/],
   [refuse(400, 'Input data may contain inappropriate content.'), /refuses what/, /other words/],

@@ -49,7 +49,7 @@ const patterns: [RegExp, RefusalCode][] = [
     'tools_unsupported',
   ],
   [
-    /model.?not.?found|model\b.{0,80}\b(?:not found|not exist|unknown|not supported)|(?:unknown|invalid|no such|access to|not a valid) model|模型不存在/i,
+    /model.?not.?found|model\b.{0,80}\b(?:not found|not exist|unknown|not supported|deprecated|retired|decommissioned)|(?:unknown|invalid|no such|access to|not a valid) model|模型不存在/i,
     'model_not_found',
   ],
   [
