@@ -33,7 +33,8 @@ beforeAll(async () => {
     const time = new Date(Date.now() - ageDays * 86_400_000);
     utimesSync(join(earlierRun(ageDays), 'baseline.json'), time, time);
   }
-  desktop = await openScriptedChat(model, home);
+  // Without a locale, browsers look for file names in ASCII.
+  desktop = await openScriptedChat(model, home, { LC_ALL: 'C' });
 });
 
 afterAll(async () => {
@@ -53,7 +54,7 @@ const errorsOf = ({ steps }: SimulateResult) =>
 const composer = () => desktop.shell.getByRole('textbox', { name: 'Ask for an app' });
 
 function open(appId: string, html: string) {
-  writeApp(desktop, appId, { 'index.html': `<!doctype html><body>${html}` });
+  writeApp(desktop, appId, { 'index.html': `<!doctype html><body>${html}`, 'Größe.txt': '' });
   return openApp(desktop, appId);
 }
 
@@ -76,7 +77,7 @@ const FORM_STEPS: SimulateStep[] = [
   { type: 'dblclick', target: { text: 'Add' } },
   { type: 'drag', from: { selector: '#from' }, to: { selector: '#to' } },
   click('[type=file]'),
-  { type: 'upload', target: { selector: '[type=file]' }, files: ['index.html'] },
+  { type: 'upload', target: { selector: '[type=file]' }, files: ['Größe.txt'] },
   { type: 'hover', target: { text: 'Add' } },
   { type: 'scroll', delta_y: 400 },
   { type: 'wait', event: 'dom_idle' },
@@ -91,7 +92,7 @@ const formEvents = (isTrusted: boolean) => [
   `click:${isTrusted}`,
   'dblclick',
   'drop',
-  'file:index.html',
+  'file:Größe.txt',
 ];
 
 test('a check names what is broken, and passes a working app', async () => {

@@ -99,6 +99,7 @@ export class Launch {
       // GTK paints a new window until its first frame. The user's own choice comes first.
       ...(this.#isDark && process.platform === 'linux' ? { GTK_THEME: 'Adwaita:dark' } : {}),
       ...process.env,
+      ...utf8Locale(),
       ...(this.#hasFormerNames ? proxyBypass(this.schemes) : {}),
       BREAKPAD_DUMP_LOCATION: this.crashFolder,
       ...(mustInstall ? { XDG_DATA_HOME: this.#makeMenuFolder() } : {}),
@@ -135,6 +136,14 @@ function proxyBypass(schemes: readonly Scheme[]): NodeJS.ProcessEnv {
   const existing = process.env.no_proxy ?? process.env.NO_PROXY;
   const hosts = [existing, ...schemes.map(({ name }) => `.${domainOf(name)}`)];
   return { no_proxy: hosts.filter(Boolean).join(',') };
+}
+
+/** Without a locale, as when it is started over SSH, the browser finds no file whose name isn't plain ASCII. */
+function utf8Locale(): NodeJS.ProcessEnv {
+  const { LC_ALL, LC_CTYPE, LANG } = process.env;
+  const hasLocale = !/^(C|POSIX)?$/.test(LC_ALL || LC_CTYPE || LANG || '');
+  if (hasLocale || process.platform !== 'linux') return {};
+  return { [LC_ALL ? 'LC_ALL' : 'LC_CTYPE']: 'C.UTF-8' };
 }
 
 function assertDisplay(isHeadless: boolean): void {
