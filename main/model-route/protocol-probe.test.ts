@@ -39,7 +39,7 @@ test("the chat probe uses each protocol's endpoint and token limit", async () =>
       baseUrl: server.url,
       apiKey: key,
       protocol,
-      model: 'openai.gpt-5',
+      model: 'openai.o3-mini',
     };
     expect(await check(request), protocol).toEqual({
       ok: true,

@@ -26,7 +26,7 @@ export function keyHeaders(protocol: ConcreteProtocol, apiKey: string): Record<s
  * name. Gateways put their own words before the model's.
  */
 export const needsCompletionTokens = (model: string, hostname = ''): boolean =>
-  hostname.endsWith('.openai.com') || /\bgpt-5|(?:^|\/)o\d\b/i.test(model);
+  hostname.endsWith('.openai.com') || /\b(?:gpt-5|o\d\b)/i.test(model);
 
 /** In its thinking mode each tool call needs `reasoning_content`, also one that another model made. */
 export const needsReasoningContent = (model: string): boolean => /deepseek/i.test(model);
