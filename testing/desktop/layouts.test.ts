@@ -119,6 +119,8 @@ function listJobs() {
 test('a preset runs unchanged in a frame, with its libraries, database and language', async () => {
   await openFromSidebar('Notes');
   const notes = await findFrame('app.local.notes');
+  const focused = () => desktop.shell.evaluate('document.activeElement.title');
+  await expect.poll(focused).toBe('Kivo App: Notes');
   // Drawn by the script that also listens to the button.
   await notes.locator('#list').getByText('Written in Glass').waitFor();
   // Until the window has drawn the frame again after the settings, the shell gets the mouse events.

@@ -19,6 +19,7 @@ export function keepState(
   const userState = followUserState();
   const storageKey = 'kivo:page-state';
   const pauseMs = 1000;
+  const maxHoldMs = 5000;
   let typedAt = Number.NEGATIVE_INFINITY;
 
   const own = JSON.parse(sessionStorage.getItem(storageKey) ?? '{}');
@@ -55,7 +56,9 @@ export function keepState(
   async function reload(nextState: typeof reloadState): Promise<void> {
     reloadState = nextState;
     hadFocus ||= document.hasFocus();
-    if (hadFocus) await bridge.call('app-frame:hold-keys').catch(() => {});
+    // A page that has opened a second connection gets no answer on this one.
+    const limit = new Promise((resolve) => setTimeout(resolve, maxHoldMs));
+    if (hadFocus) await Promise.race([bridge.call('app-frame:hold-keys').catch(() => {}), limit]);
     location.reload();
   }
   const noteTyping = () => {

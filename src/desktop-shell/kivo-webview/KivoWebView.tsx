@@ -91,6 +91,7 @@ function AppFrame({ address, loadId, manifest, theme, isSuspended }: AppFramePro
   const link = useRef<FrameLink>(undefined);
   const t = useLayoutT();
   const [isCrashed, setIsCrashed] = useState(false);
+  const [isLoaded, setLoaded] = useState(false);
   const getAppearance = useEffectEvent(() => ({
     locale,
     theme: buildThemeTokens(theme, manifest.color),
@@ -110,6 +111,10 @@ function AppFrame({ address, loadId, manifest, theme, isSuspended }: AppFramePro
   }, [loadId]);
   useEffect(() => link.current?.setSuspended(isSuspended), [isSuspended]);
   useEffect(() => {
+    const isKeyboardFree = document.activeElement === document.body;
+    if (isLoaded && !isSuspended && isKeyboardFree) frame.current?.focus();
+  }, [isLoaded, isSuspended]);
+  useEffect(() => {
     link.current?.push('kivo:theme', buildThemeTokens(theme, manifest.color));
   }, [theme, manifest.color]);
   useEffect(() => {
@@ -122,6 +127,7 @@ function AppFrame({ address, loadId, manifest, theme, isSuspended }: AppFramePro
       data-app-id={manifest.id}
       {...buildSandboxAttrs(manifest.capabilities)}
       src={address}
+      onLoad={() => setLoaded(true)}
       title={`Kivo App: ${resolveLocalizedString(manifest.name, locale) || manifest.id}`}
       className="min-h-0 w-full flex-1"
     />

@@ -86,7 +86,11 @@ function AppEntries() {
         appId={appId}
         name={appNameOf(app, locale)}
         isActive={appId === selectedId}
-        onClick={() => openApp(appId)}
+        onClick={({ detail, currentTarget }) => {
+          openApp(appId);
+          // After a mouse click, what the user types is for the app, which takes a free keyboard.
+          if (detail > 0) currentTarget.blur();
+        }}
       >
         <AppIcon {...iconOf(app)} />
         <span className="glass-detail">
@@ -102,7 +106,7 @@ interface EntryProps {
   appId?: string;
   name: string;
   isActive?: boolean;
-  onClick?(event: MouseEvent): void;
+  onClick?(event: MouseEvent<HTMLElement>): void;
   /** The tile and the second line. */
   children: ReactNode;
 }
