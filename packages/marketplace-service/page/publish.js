@@ -44,7 +44,9 @@ export async function publishPage(refresh) {
 
 function appCard(app, release, finish) {
   const status = statusLine();
-  const proposed = release?.version === app.version ? nextPatch(app.version) : app.version;
+  // The copy here can be older than the release, as after the import of a friend's.
+  const isNew = !release || compareVersions(app.version, release.version) > 0;
+  const proposed = isNew ? app.version : nextPatch(release.version);
   const version = h('input', { required: true, pattern: '\\d+\\.\\d+\\.\\d+.*', value: proposed });
   // Left empty: a drafted phrase would reach every user in the publisher's language.
   const changelog = h('textarea', { rows: '2' });
@@ -124,6 +126,8 @@ function delistControl({ family_id }, appId, status, finish) {
   row.append(start);
   return row;
 }
+
+const compareVersions = new Intl.Collator('en', { numeric: true }).compare;
 
 const nextPatch = (version) =>
   version.replace(/^(\d+\.\d+\.)(\d+).*/, (_, head, patch) => head + (Number(patch) + 1));
