@@ -1,6 +1,5 @@
 // What a journey's user does, with the mouse and the keyboard of its page.
 import type { actions, StepArgs } from '../../contracts/journeys/steps.ts';
-import { dragPath } from '../debug/simulate/scripted-input.ts';
 import { type JourneyPage, Miss } from './journey-page.ts';
 
 type Actions = {
@@ -50,7 +49,7 @@ export const journeyActions: Actions = {
   },
   async drag(page, args) {
     await page.do('begin', PAUSE_MS);
-    await page.until(async () => page.click(dragPath(...(await page.do('reachBoth', args)))));
+    await page.until(async () => page.drag(...(await page.do('reachBoth', args))));
   },
   async file(page, [label, name, text]) {
     await page.do('begin', PAUSE_MS);

@@ -5,6 +5,7 @@ import { basename, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { callSource } from '@kivostrell/desktop-runtime';
 import { withTimeout } from '@kivostrell/desktop-runtime/timeout';
+import type { Point } from '../../contracts/debug/simulate.ts';
 import type { Journey } from '../../contracts/journeys/journeys.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isTestRefusal } from '../../contracts/review/trial-errors.ts';
@@ -17,7 +18,7 @@ import { isPermitted } from '../app-views/permissions.ts';
 import type { RuntimePage } from '../app-views/runtime-page.ts';
 import { whenLoaded } from '../app-views/when-loaded.ts';
 import { describeKeyPress, type KeyPress } from '../debug/simulate/keys.ts';
-import { imitateKey, imitateMouse } from '../debug/simulate/scripted-input.ts';
+import { dragPath, imitateKey, imitateMouse } from '../debug/simulate/scripted-input.ts';
 import { processesByApp } from '../host-process/open-apps.ts';
 import { acquireDebugger } from '../page-debugger/attachment.ts';
 import { installClock } from './page/clock.ts';
@@ -41,6 +42,8 @@ const MAX_REST_MS = 5_000;
 /** Once a request has outlasted that, such as one that waits for news. */
 const BUSY_REST_MS = 300;
 const POLL_MS = 5;
+/** In the page's own time. */
+const DRAG_MOVE_MS = 50;
 /** Nobody looks at an app for so long without a break. */
 const AWAY_MS = 3_600_000;
 const ANSWER_TIMEOUT_MS = 12_000;
@@ -210,8 +213,16 @@ export class JourneyPage {
     }
   }
 
-  async click(path: { x: number; y: number }[]): Promise<void> {
+  async click(path: Point[]): Promise<void> {
     await this.#run(callSource(imitateMouse, { path, button: 'left', clickCount: 1 }));
+    await this.rest();
+  }
+
+  /** Time passes on the way: sortable lists ignore the mouse for a moment after each move of a row. */
+  async drag(from: Point, to: Point): Promise<void> {
+    const gesture = { path: dragPath(from, to), button: 'left', clickCount: 1 };
+    const goOn = `() => ${KIT}.goOn(${KIT}.now() + ${DRAG_MOVE_MS})`;
+    await this.#run(`(${imitateMouse})(${JSON.stringify(gesture)}, ${goOn})`);
     await this.rest();
   }
 
@@ -242,7 +253,10 @@ export class JourneyPage {
   /** The page can react to each key before the next one. */
   async #press(presses: KeyPress[]): Promise<void> {
     await this.#run(`(async () => {
-      for (const press of ${JSON.stringify(presses)}) await (${imitateKey})(press);
+      for (const press of ${JSON.stringify(presses)}) {
+        ${KIT}.beginTask();
+        await (${imitateKey})(press);
+      }
     })()`);
     await this.rest();
   }

@@ -29,6 +29,7 @@ const html = `<!doctype html><h1>Kitchen</h1>
 <p>Spoon</p> <p draggable="true">Spoon</p> <div id="bin">Bin</div> <label>Guests <input id="guests" type="number"></label>
 <style>#wall button { opacity: 0; transition: opacity 1s } #wall:hover button { opacity: 1 }</style>
 <p id="wall">Wall <button id="paint">Paint</button></p>
+<input id="motto" placeholder="Motto"> <ol id="turns"><li>Ada<li>Bea<li>Cem</ol>
 <button onclick="tell('Called')">Ticket #7</button>
 <button id="think">Your move</button> <button id="ring">Ring</button> <button id="speak">Speak</button>
 <dialog><form method="dialog"><button value="yes">Yes</button></form></dialog> <button id="clear">Clear</button>
@@ -102,6 +103,14 @@ const html = `<!doctype html><h1>Kitchen</h1>
   $('file').onchange = async ({ target }) => tell('Read ' + (await target.files[0].text()));
   $('bin').ondragover = $('done').ondragover = (event) => event.preventDefault();
   $('done').ondrop = () => tell('Spoon is done');
+  new Sortable($('turns'), { onEnd: () => tell('First ' + $('turns').innerText.trim()) });
+  let startedAt;
+  $('motto').oninput = () => {
+    startedAt ??= Date.now();
+    const realNow = () => new Event('').timeStamp;
+    for (const end = realNow() + 60; realNow() < end; );
+    tell('Typed for ' + (Date.now() - startedAt) + ' ms');
+  };
   let binned = 0;
   $('bin').ondrop = () => tell('Binned ' + ++binned);
   $('paint').onclick = () => tell('Painted');
@@ -124,7 +133,8 @@ beforeAll(async () => {
   });
   desktop = await openScriptedChat(model);
   const capabilities = ['storage', 'database', 'network', 'local_network', 'filesystem'];
-  writeApp(desktop, appId, { 'index.html': html }, { capabilities });
+  const manifest = { capabilities, shared_libs: ['sortablejs'] };
+  writeApp(desktop, appId, { 'index.html': html }, manifest);
 });
 afterAll(async () => {
   await desktop?.close();
@@ -170,6 +180,10 @@ test('a journey does all that a user can do, and sees what it leads to', async (
         ['sees', 'Binned 2'],
         ['drag', 'Spoon', 'Done'],
         ['sees', 'Spoon is done'],
+        ['fill', 'Motto', 'Slow and sure'],
+        ['sees', 'Typed for 0 ms'],
+        ['drag', 'Cem', 'Ada'],
+        ['sees', 'First Cem Ada Bea'],
         ['press', 'Paint', 'Wall'],
         ['sees', 'Painted'],
         ['fill', 'Guests', '4'],

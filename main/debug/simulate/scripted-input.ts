@@ -18,7 +18,10 @@ export const dragPath = (from: Point, to: Point): Point[] =>
     y: from.y + ((to.y - from.y) * index) / DRAG_MOVES,
   }));
 
-export async function imitateMouse({ path, button, clickCount }: MouseGesture): Promise<void> {
+export async function imitateMouse(
+  { path, button, clickCount }: MouseGesture,
+  nextTask = (): Promise<unknown> => new Promise((resolve) => setTimeout(resolve)),
+): Promise<void> {
   const locate = (
     point: Point,
     root: DocumentOrShadowRoot = document,
@@ -59,7 +62,6 @@ export async function imitateMouse({ path, button, clickCount }: MouseGesture): 
     event.getCoalescedEvents = () => [event];
     return target.dispatchEvent(event);
   };
-  const nextTask = () => new Promise((resolve) => setTimeout(resolve));
   const start = locate(path[0] as Point);
   const end = () => locate(path.at(-1) as Point);
   if (start.element.closest('button:disabled, input:disabled, select:disabled, textarea:disabled'))

@@ -141,6 +141,10 @@ export function installClock(name: string, { now: firstStart, random }: ClockSta
 
   const clock = {
     now: () => now,
+    /** For each key of a text: one task types them all, which takes a slow page or computer long. */
+    beginTask(): void {
+      askedAt = 0;
+    },
 
     async beginStep(pauseMs: number): Promise<void> {
       await clock.untilRendered();

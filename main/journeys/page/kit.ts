@@ -144,7 +144,10 @@ export function createKit(
 
   return {
     shownText,
+    /** Their content belongs to other documents, which no step looks into. */
+    hasFrames: () => findAll('iframe').some(isShown),
     now: clock.now,
+    beginTask: clock.beginTask,
     pass: clock.pass,
     goOn: clock.goOn,
     /** Browsers tell a page when its user turns to it again. */
