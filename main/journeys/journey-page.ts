@@ -246,6 +246,13 @@ export class JourneyPage {
     this.#copy.pickedFile = path;
   }
 
+  /** In Base64. Empty if the page does not render in time. */
+  async capturePixel({ x, y }: Point): Promise<string> {
+    const area = { x: Math.floor(x), y: Math.floor(y), width: 1, height: 1 };
+    const image = await this.runtime.page.capture({ area }).catch(() => []);
+    return Buffer.from(image).toString('base64');
+  }
+
   get hasOfferedFile(): boolean {
     return this.#copy.pickedFile !== undefined;
   }

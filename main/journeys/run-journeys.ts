@@ -8,6 +8,7 @@ import {
   isUse,
   type JourneyStep,
   type SingleStep,
+  type StepArgs,
 } from '../../contracts/journeys/steps.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
 import { findTrialCopy, type TrialCopyData } from '../app-home/trial-copies.ts';
@@ -119,10 +120,12 @@ async function play(
       await act(page, args);
       return undefined;
     }
-    const look = async () =>
-      verb === 'effect'
-        ? page.do('effect', args as [string], await listEffects(copy))
-        : page.do(verb as 'sees', args as [string]);
+    const look = async () => {
+      if (verb === 'effect') return page.do(verb, args as [string], await listEffects(copy));
+      if (verb !== 'colour') return page.do(verb as 'sees', args as [string]);
+      const colour = args as StepArgs<'colour'>;
+      return page.do(verb, colour, await page.capturePixel(await page.do('show', colour)));
+    };
     await page.until(look).catch(async (error) => {
       if (!(error instanceof Miss)) throw error;
       // Many apps take a value only once the user leaves its field.

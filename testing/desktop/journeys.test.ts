@@ -18,9 +18,13 @@ const html = `<!doctype html><h1>Kitchen</h1>
 <label>Item <input id="item"></label> <label>Aisle <select id="aisle"><option>Dairy<option>Fruit</select></label>
 <label><input type="checkbox" id="urgent"> Urgent</label> <button id="add">Add</button>
 <ul id="list"></ul> <p id="note"></p>
+<p style="display: flex; width: 40px"><span style="min-width: 0; overflow: hidden">Ladle</span><span style="flex: none; width: 40px">!</span></p>
+<iframe srcdoc="Fork"></iframe>
 <button id="veiled">Veiled</button><button id="off" disabled>Off</button>
 <span style="color: #fff; background: #fff">invisible ink</span>
 <canvas aria-label="Plan" width="100" height="100"></canvas>
+<svg aria-label="Shelf" width="80" height="40"><rect width="40" height="40" fill="#22aa44"/></svg>
+<img alt="Plate" width="40" height="40" style="filter: invert(1)" src="data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg'><rect width='999' height='999' fill='cyan'/></svg>">
 <button id="brew">Brew</button> <button id="dice">Roll</button> <button id="rates">Rates</button>
 <div style="position: relative"><div style="position: absolute; inset: 0; background: #000"></div><span style="position: relative; color: #fff">white on black</span></div>
 <button id="rename">Rename</button> <button id="copy">Copy</button> <button id="save">Save</button>
@@ -251,6 +255,8 @@ test('a journey does all that a user can do, and sees what it leads to', async (
           ],
         ],
         ['colour', 'Plan', [50, 50], '#000000'],
+        ['colour', 'Shelf', [25, 50], '#22aa44'],
+        ['colour', 'Plate', [50, 50], '#ff0000'],
         ['file', 'Open list', 'list.txt', 'Rice'],
         ['sees', 'Opened Rice'],
         ['file', 'Browse', 'list.txt', 'Salt'],

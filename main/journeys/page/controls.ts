@@ -52,7 +52,7 @@ export function createControls(
     list: 'select',
     toggle: toggles,
     file: `input[type=file], ${buttons}`,
-    surface: 'canvas, svg, [role=img]',
+    surface: 'canvas, svg, img, [role=img]',
     /** Anything with that text. */
     part: ':not(*)',
     dragged: ':not(*)',
@@ -64,7 +64,7 @@ export function createControls(
     return copy.textContent;
   };
   const namesOf = (element: Element): string[] => {
-    const { labels, placeholder, title, value, type } = element as HTMLInputElement;
+    const { labels, placeholder, title, value, type, alt } = element as HTMLInputElement;
     const labelIds = element.getAttribute('aria-labelledby')?.split(' ') ?? [];
     const root = element.getRootNode() as Document | ShadowRoot;
     const isButton = /^(?:button|submit)$/.test(type);
@@ -76,6 +76,7 @@ export function createControls(
       isButton ? value : '',
       placeholder,
       title,
+      alt,
       element.matches(selectors.surface) ? element.localName : '',
     ];
     return names.filter((name) => name?.trim()).map((name) => normalize(String(name)));

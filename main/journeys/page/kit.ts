@@ -119,15 +119,18 @@ export function createKit(
     const { left, top, width, height } = element.getBoundingClientRect();
     return { x: left + (width * x) / 100, y: top + (height * y) / 100 };
   };
+  const pixelOf = (image: HTMLCanvasElement | ImageBitmap, x: number, y: number): number[] => {
+    const pen = new OffscreenCanvas(1, 1).getContext('2d');
+    pen?.drawImage(image, x, y, 1, 1, 0, 0, 1, 1);
+    const [red, green, blue, alpha = 0] = pen?.getImageData(0, 0, 1, 1).data ?? [];
+    return mix([`rgb(${red} ${green} ${blue} / ${alpha / 255})`]);
+  };
   const colourAt = (element: Element, place: Percent): number[] => {
     if (element instanceof HTMLCanvasElement) {
-      const pen = new OffscreenCanvas(1, 1).getContext('2d');
       const [x = 0, y = 0] = [element.width * place[0], element.height * place[1]].map((part) =>
         Math.floor(part / 100),
       );
-      pen?.drawImage(element, x, y, 1, 1, 0, 0, 1, 1);
-      const [red, green, blue, alpha = 0] = pen?.getImageData(0, 0, 1, 1).data ?? [];
-      return mix([`rgb(${red} ${green} ${blue} / ${alpha / 255})`]);
+      return pixelOf(element, x, y);
     }
     const { x, y } = spotIn(element, place);
     return mix(backgroundsOf(elementAt(x, y) ?? element));
@@ -298,13 +301,29 @@ export function createKit(
       if (isPattern && held.some((one) => one.search(toPattern(wanted)) >= 0)) return;
       throw new Error(`"${label}" to hold "${text}", not "${held[0]}"`);
     },
-    colour([target, place, wanted]: StepArgs<'colour'>): void {
-      const found = colourAt(find('surface', target), place);
-      const isNear = mix([wanted]).every(
-        (value, index) => Math.abs(value - (found[index] ?? 0)) < MAX_COLOUR_DIFFERENCE,
+    /** Scrolls there, so that a screenshot has it. */
+    show([target, place]: StepArgs<'colour'>) {
+      const element = find('surface', target);
+      element.scrollIntoView({ block: 'nearest', behavior: 'instant' });
+      return spotIn(element, place);
+    },
+    /**
+     * `screenshot` holds the one pixel in Base64. Text can cover a background there, and no style tells
+     * the colour of images, shapes and gradients, so either may be the wanted one.
+     */
+    async colour([target, place, wanted]: StepArgs<'colour'>, screenshot: string): Promise<void> {
+      const found = [colourAt(find('surface', target), place)];
+      if (screenshot) {
+        const image = await createImageBitmap(new Blob([Uint8Array.fromBase64(screenshot)]));
+        found.unshift(pixelOf(image, 0, 0));
+      }
+      const isNear = found.some((colour) =>
+        mix([wanted]).every(
+          (value, index) => Math.abs(value - (colour[index] ?? 0)) < MAX_COLOUR_DIFFERENCE,
+        ),
       );
       if (isNear) return;
-      throw new Error(`"${target}" to be ${wanted} at ${place}, not rgb(${found.slice(0, 3)})`);
+      throw new Error(`"${target}" to be ${wanted} at ${place}, not rgb(${found[0]?.slice(0, 3)})`);
     },
     /** `others` are those that the main process has seen. */
     async effect([text]: StepArgs<'effect'>, others: string[]): Promise<void> {
