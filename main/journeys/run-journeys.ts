@@ -81,9 +81,11 @@ async function findMiss(
 ): Promise<JourneyResult['miss']> {
   for (const [index, step] of steps.entries()) {
     for (const single of unroll(step)) {
-      const expected = await play(page, single, copy);
-      if (!expected) continue;
+      const missed = await play(page, single, copy);
+      if (!missed) continue;
       const text = await page.do('shownText').catch(() => '');
+      const hasFrames = await page.do('hasFrames').catch(() => false);
+      const expected = missed + (hasFrames ? ' (a journey sees nothing inside an iframe)' : '');
       const stepText = JSON.stringify(single);
       return { step: index + 1, stepText, expected, page: text.slice(0, MAX_PAGE_CHARS) };
     }

@@ -320,6 +320,8 @@ test('a journey misses what a user could not reach or read, and says what there 
       /to see "25"/,
     ],
     [[['choose', 'Aisle', 'Meat']], 1, /"Aisle" to take "Meat"; it offers: Dairy \| Fruit/],
+    [[['press', 'Ladle']], 1, /room for "Ladle" in a window \d+ pixels wide/],
+    [[['press', 'Fork']], 1, /to find "Fork".*inside an iframe/],
   ];
   const journeys = cases.map(([steps], index) => ({
     goal: `case ${index}`,

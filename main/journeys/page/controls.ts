@@ -185,6 +185,10 @@ export function createControls(
       used.add(labelOf(element));
       return element;
     }
+    const isSqueezed = (one: Element) =>
+      normalize(one.textContent) === text && one.checkVisibility() && !isShown(one);
+    if (isAnyPart && near === undefined && findAll('*', modal).some(isSqueezed))
+      throw new Error(`room for "${asked}" in a window ${innerWidth} pixels wide`);
     const names = usable.flatMap((one) => namesOf(one).slice(0, 1)).slice(0, 30);
     const place = `${near === undefined ? '' : ` near "${near}"`}${modal ? ' in the dialog' : ''}`;
     throw new Error(`to find "${asked}"${place}; there are: ${names.join(' | ') || 'none'}`);
