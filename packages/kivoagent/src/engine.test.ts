@@ -151,6 +151,12 @@ test.each<[string, ModelTurn[], object, object]>([
     { reason: 'error', resumable: false },
   ],
   [
+    'a refusal as the only event',
+    [{ events: [{ error: { message: 'insufficient balance' } }, '[DONE]'] }],
+    { code: 'insufficient_credit', error: 'insufficient balance' },
+    { reason: 'error', resumable: false },
+  ],
+  [
     'a long wait',
     [{ status: 429, retryAfterMs: 3_600_000 }],
     { code: 'rate_limit_error', resetAfterSec: 3600 },

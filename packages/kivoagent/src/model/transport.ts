@@ -34,8 +34,7 @@ export function createTransport(route: ModelRoute, timeouts: Timeouts): typeof f
       }
       if (!response.body) return response;
       const events = watchBody(response.body, watch, timeouts.silenceMs);
-      const isJson = type.includes('application/json');
-      return new Response(isJson ? await withoutRefusal(events) : events, response);
+      return new Response(await withoutRefusal(events), response);
     } catch (error) {
       watch.stop();
       throw silence.signal.aborted ? silence.signal.reason : error;
@@ -54,17 +53,17 @@ const withoutHalfCharacters = (json: string) =>
       )
     : json;
 
-/**
- * Throws if a JSON object takes the place of the events: some providers refuse with the status of a
- * success. Others only give the events the wrong type.
- */
+/** Some providers and gateways refuse with the status of a success: by a JSON object or a first event. */
 async function withoutRefusal(events: ReadableStream<Uint8Array>) {
   const [start, all] = events.tee();
-  const reader = start.getReader();
-  const { value } = await reader.read();
-  void reader.cancel();
-  if (!new TextDecoder().decode(value).trimStart().startsWith('{')) return all;
-  const body = await new Response(all).text();
+  let text = '';
+  for await (const part of start.pipeThrough(new TextDecoderStream())) {
+    text += part;
+    // Up to the first field's name.
+    if (text.includes('":')) break;
+  }
+  if (!/^\s*(?:\{|data:\s*\{\s*"error":)/.test(text)) return all;
+  const body = (await new Response(all).text()).replace(/^\s*data:|\s*data:\s*\[DONE\]\s*$/g, '');
   throw toStreamError(new Error(readErrorMessage(body) || body));
 }
 
