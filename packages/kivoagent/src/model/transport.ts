@@ -56,12 +56,17 @@ const withoutHalfCharacters = (json: string) =>
 /** Some providers and gateways refuse with the status of a success: by a JSON object or a first event. */
 async function withoutRefusal(events: ReadableStream<Uint8Array>) {
   const [start, all] = events.tee();
+  const reader = start.getReader();
+  const decoder = new TextDecoder();
   let text = '';
-  for await (const part of start.pipeThrough(new TextDecoderStream())) {
-    text += part;
-    // Up to the first field's name.
-    if (text.includes('":')) break;
+  // Up to the first field's name.
+  while (!text.includes('":')) {
+    const { done, value } = await reader.read();
+    if (done) break;
+    text += decoder.decode(value, { stream: true });
   }
+  // Settles only once the other branch is cancelled, too.
+  void reader.cancel();
   if (!/^\s*(?:\{|data:\s*\{\s*"error":)/.test(text)) return all;
   const body = (await new Response(all).text()).replace(/^\s*data:|\s*data:\s*\[DONE\]\s*$/g, '');
   throw toStreamError(new Error(readErrorMessage(body) || body));
