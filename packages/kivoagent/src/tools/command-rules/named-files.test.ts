@@ -29,7 +29,8 @@ test('a command names the files that its patterns stand for, and data in it is n
   expect(scripts.map(({ length }) => length)).toEqual([0, 1, 1]);
   writeFileSync(join(folder, 'chart.png'), 'PNG\0 Made with https://charts.test');
   const namesMaker = (line: string) => newScriptsIn(line, folder, 0).join().includes('charts.test');
-  expect(['show chart.png', 'sh chart.png'].map(namesMaker)).toEqual([false, true]);
+  const lines = ['show chart.png', 'sh chart.png', 'sh < chart.png', 'cat chart.png | node'];
+  expect(lines.map(namesMaker)).toEqual([false, true, true, true]);
   const rows = (count: number) => JSON.stringify(Array(count).fill({ price: 1, amount: 2 }));
   for (const data of [rows(16), 'a*'.repeat(50_000)]) {
     expect(cpuMsOf(() => expect(namesIn(`echo '${data}' > rows.json`)).toEqual([]))).toBeLessThan(

@@ -143,19 +143,24 @@ export function modulesBeside(line: string, workdir: string, ownFolder: string):
 /**
  * The texts of files that a command names and that are newer than the run: it may have written them to run them.
  * What is not started and only fits a pattern is data, of which there can be a lot. So are pictures and documents:
- * the addresses in them, such as that of the program that has made them, are not called.
+ * the addresses in them, such as that of the program that has made them, are not called. A shell runs any file.
  */
-export const newScriptsIn = (line: string, workdir: string, startedAt: number): string[] =>
-  filesIn(line, workdir).flatMap(({ word, path, isStarted }) => {
+export function newScriptsIn(line: string, workdir: string, startedAt: number): string[] {
+  const mayRunData = scanCommands(line).some(({ words, inputs, isPiped }) => {
+    const program = commandBasename(withoutWrappers(words)[0] ?? '');
+    return isShell(program) || (isInterpreter(program) && (isPiped || inputs.length > 0));
+  });
+  return filesIn(line, workdir).flatMap(({ word, path, isStarted }) => {
     if (!isStarted && !word.endsWith(basename(path))) return [];
     const { mtimeMs = 0, size = 0 } = statOf(path) ?? {};
     if (mtimeMs < startedAt || size >= 100_000) return [];
     const bytes = readFileSync(path);
     // Each version has a text of its own: a yes to send one holds for no other.
-    return !isStarted && isBinary(bytes)
+    return !isStarted && !mayRunData && isBinary(bytes)
       ? `${word}: ${size} bytes of ${new Date(mtimeMs).toISOString()}`
       : `${word}:\n${bytes}`;
   });
+}
 
 const startsFile = (program: string) =>
   isShell(commandBasename(program)) || isInterpreter(commandBasename(program));
