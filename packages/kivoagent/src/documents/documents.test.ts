@@ -128,13 +128,13 @@ const letter = open(
   `<style:style style:name="T1"><style:text-properties style:text-line-through-style="solid"/></style:style><office:text><text:tracked-changes><text:changed-region text:id="1"><text:deletion><office:change-info><dc:creator>Ann</dc:creator></office:change-info><text:p>850</text:p></text:deletion></text:changed-region><text:changed-region text:id="2"><text:insertion/></text:changed-region></text:tracked-changes>
   <text:h text:outline-level="2">Rent</text:h>
   <text:p>Dear<text:s text:c="2"/>Ann,<text:line-break/>it is <text:date>3 May</text:date><office:annotation><dc:date>2026</dc:date><text:p>Sure?</text:p></office:annotation><text:note><text:note-citation>1</text:note-citation><text:note-body><text:p>with heating</text:p></text:note-body></text:note></text:p>
-  <text:p><text:change text:change-id="1"/><text:change-start text:change-id="2"/>900<text:change-end text:change-id="2"/> €<text:span text:style-name="T1"> a month</text:span></text:p>
+  <text:p><text:change text:change-id="1"/><text:change-start text:change-id="2"/>900<text:change-end text:change-id="2"/> €<text:span text:style-name="T1"> a month</text:span></text:p><text:p text:style-name="T1">in cash</text:p>
   <text:list><text:list-item><text:p>keys</text:p></text:list-item></text:list>
   <table:table><table:table-row><table:table-cell><text:p>a</text:p></table:table-cell><table:table-cell><text:p>b</text:p></table:table-cell></table:table-row></table:table></office:text>`,
   { 'styles.xml': '<style:header><text:p>No. 4711</text:p></style:header>' },
 );
 const table = open(
-  `<style:style style:name="ta1"><style:table-properties table:display="false"/></style:style><office:spreadsheet><table:table table:name="Prices" table:style-name="ta1"><table:table-row table:number-rows-repeated="2"><table:table-cell table:number-columns-repeated="16384"/></table:table-row>
+  `<style:style style:name="ta1"><style:table-properties table:display="false"/></style:style><office:spreadsheet><table:table table:name="Prices" table:style-name="ta1"><table:table-column/><table:table-column table:visibility="collapse" table:number-columns-repeated="2"/><table:table-row table:number-rows-repeated="2"><table:table-cell table:number-columns-repeated="16384"/></table:table-row>
   <table:table-row><table:table-cell office:value-type="string"><text:p>Tea</text:p></table:table-cell><table:table-cell table:number-columns-repeated="2"/><table:table-cell table:formula="of:=1+2.5" office:value="3.5"><text:p>3,50 €</text:p></table:table-cell><table:table-cell table:number-columns-repeated="16380"/></table:table-row>
   <table:table-row table:visibility="filter"><table:covered-table-cell table:number-columns-repeated="2"/><table:table-cell office:value="4"/></table:table-row></table:table></office:spreadsheet>`,
 );
@@ -170,12 +170,12 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
     [
       'read_docx',
       letter,
-      '## Rent\nDear  Ann,\nit is 3 May [comment: Sure?] [note: with heating]\n[deleted: 850][inserted: 900] €[struck out:  a month]\n- keys\na | b\n## In the header and footer\nNo. 4711',
+      '## Rent\nDear  Ann,\nit is 3 May [comment: Sure?] [note: with heating]\n[deleted: 850][inserted: 900] €[struck out:  a month]\n[struck out: in cash]\n- keys\na | b\n## In the header and footer\nNo. 4711',
     ],
     [
       'read_xlsx',
       table,
-      '## Sheet Prices (hidden)\n3: Tea |  |  | 3.5 (=1+2.5)\n4 (hidden):  |  | 4',
+      '## Sheet Prices (hidden)\n(hidden columns: B-C)\n3: Tea |  |  | 3.5 (=1+2.5)\n4 (hidden):  |  | 4',
     ],
     ['read_pptx', slides, '## Slide 1\nOne big button\nNotes: Smile'],
     ['read_docx', open('', { 'META-INF/manifest.xml': '<encryption-data/>' }), 'by a password'],

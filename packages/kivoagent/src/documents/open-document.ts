@@ -1,5 +1,6 @@
 // The text of OpenDocument files (.odt, .ods, .odp), which all have the same tags.
 import type { OfficeFile } from './office-file.ts';
+import { nameHiddenColumns } from './spreadsheet.ts';
 import { type Attributes, parseXml } from './xml.ts';
 
 const maxColumns = 16_384;
@@ -40,6 +41,10 @@ const holders: Record<string, (parts: string[], attributes: Attributes) => strin
 const countOf = (attributes: Attributes, what: string, most = maxColumns) =>
   Math.min(Number(attributes[what]) || 1, most);
 
+/** Of a row or column, as by a filter. */
+const isHidden = (attributes: Attributes) =>
+  /^(collapse|filter)$/.test(attributes['table:visibility'] ?? '');
+
 function readLines(xml: string): string[] {
   const lines: string[] = [];
   /** The parts of each open element, innermost last. */
@@ -49,6 +54,7 @@ function readLines(xml: string): string[] {
   const add = (...parts: string[]) => open.at(-1)?.parts.push(...parts);
   let isSheet = false;
   let rowNumber = 0;
+  let columnNumber = 0;
   let slideNumber = 0;
   let isNewItem = false;
   /** What begins where a recorded change stands in the text. The changes are listed before it. */
@@ -72,9 +78,14 @@ function readLines(xml: string): string[] {
       if (attributes['table:display'] === 'false') hidingSheet.add(styleName);
       if (tag === 'spreadsheet') isSheet = true;
       if (tag === 'table' && isSheet) {
-        const isHidden = hidingSheet.has(attributes['table:style-name'] ?? '');
-        add(`## Sheet ${attributes['table:name']}${isHidden ? ' (hidden)' : ''}`);
-        rowNumber = 0;
+        const mark = hidingSheet.has(attributes['table:style-name'] ?? '') ? ' (hidden)' : '';
+        add(`## Sheet ${attributes['table:name']}${mark}`);
+        rowNumber = columnNumber = 0;
+      }
+      if (tag === 'table-column' && isSheet) {
+        const first = columnNumber + 1;
+        columnNumber += countOf(attributes, 'table:number-columns-repeated');
+        if (isHidden(attributes)) add(nameHiddenColumns(first, columnNumber));
       }
       if (tag === 'page') add(`## Slide ${++slideNumber}`);
       if (tag === 'list-item') isNewItem = true;
@@ -95,7 +106,8 @@ function readLines(xml: string): string[] {
       const { attributes, parts } = open.pop() ?? { attributes: {} as Attributes, parts: [] };
       const text = holders[tag]?.(parts, attributes) ?? '';
       if (tag === 'deletion') return changes.set(changeId, text);
-      if (tag === 'span' && text.trim() && strikingOut.has(attributes['text:style-name'] ?? '')) {
+      // A whole paragraph has a style of its own instead of a span.
+      if (text.trim() && strikingOut.has(attributes['text:style-name'] ?? '')) {
         return add(`[struck out: ${text}]`);
       }
       if (tag.endsWith('table-cell')) {
@@ -106,9 +118,7 @@ function readLines(xml: string): string[] {
       const first = rowNumber + 1;
       rowNumber += countOf(attributes, 'table:number-rows-repeated', Number.POSITIVE_INFINITY);
       const numbers = first === rowNumber ? first : `${first}-${rowNumber}`;
-      // As by a filter.
-      const isHidden = /^(collapse|filter)$/.test(attributes['table:visibility'] ?? '');
-      if (text) add(`${numbers}${isHidden ? ' (hidden)' : ''}: ${text}`);
+      if (text) add(`${numbers}${isHidden(attributes) ? ' (hidden)' : ''}: ${text}`);
     },
   });
   return lines

@@ -132,7 +132,8 @@ function readRows(xml: string, workbook: Workbook): string[] {
     open(tag, attributes) {
       openTag = tag;
       if (tag === 'col' && isTrue(attributes.hidden)) {
-        rows.push(`(hidden columns: ${nameColumns(attributes)})`);
+        const { min = 1, max = min } = attributes;
+        rows.push(nameHiddenColumns(Number(min), Number(max)));
       }
       if (tag === 'row') {
         rowNumber = Number(attributes.r) || rowNumber + 1;
@@ -165,14 +166,14 @@ function readRows(xml: string, workbook: Workbook): string[] {
   return rows;
 }
 
-/** Such as "C" or "C-AB". */
-function nameColumns({ min = '1', max = min }: Attributes): string {
+/** Such as "C" or "C-AB", from 1. */
+export function nameHiddenColumns(min: number, max: number): string {
   const nameOf = (column: number): string =>
     column > 26
       ? nameOf(Math.floor((column - 1) / 26)) + nameOf(((column - 1) % 26) + 1)
       : String.fromCharCode(64 + column);
-  const [first, last] = [min, max].map((column) => nameOf(Math.min(Number(column), maxColumns)));
-  return first === last ? `${first}` : `${first}-${last}`;
+  const [first, last] = [min, max].map((column) => nameOf(Math.min(column, maxColumns)));
+  return `(hidden columns: ${first === last ? first : `${first}-${last}`})`;
 }
 
 /** The column of a cell such as "AB12", from 0. */
