@@ -53,22 +53,25 @@ const withoutHalfCharacters = (json: string) =>
       )
     : json;
 
+const refusal = /^\s*(?:\{|data:\s*\{\s*"error":)/;
+
 /** Some providers and gateways refuse with the status of a success: by a JSON object or a first event. */
 async function withoutRefusal(events: ReadableStream<Uint8Array>) {
   const [start, all] = events.tee();
   const reader = start.getReader();
   const decoder = new TextDecoder();
   let text = '';
-  // Up to the first field's name.
-  while (!text.includes('":')) {
+  // Up to the first field's name, or the end of a refusal: the connection may stay open after its event.
+  while (!text.includes('":') || (refusal.test(text) && !/^\s*data:.*\n/.test(text))) {
     const { done, value } = await reader.read();
     if (done) break;
     text += decoder.decode(value, { stream: true });
   }
   // Settles only once the other branch is cancelled, too.
   void reader.cancel();
-  if (!/^\s*(?:\{|data:\s*\{\s*"error":)/.test(text)) return all;
-  const body = (await new Response(all).text()).replace(/^\s*data:|\s*data:\s*\[DONE\]\s*$/g, '');
+  if (!refusal.test(text)) return all;
+  void all.cancel();
+  const [, body = text] = /^\s*data:(.*)/.exec(text) ?? [];
   throw toStreamError(new Error(readErrorMessage(body) || body));
 }
 
