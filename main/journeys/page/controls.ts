@@ -186,7 +186,9 @@ export function createControls(
       return element;
     }
     const isSqueezed = (one: Element) =>
-      normalize(one.textContent) === text && one.checkVisibility() && !isShown(one);
+      normalize(one.textContent) === text &&
+      one.checkVisibility({ opacityProperty: true, visibilityProperty: true }) &&
+      !isShown(one);
     if (isAnyPart && near === undefined && findAll('*', modal).some(isSqueezed))
       throw new Error(`room for "${asked}" in a window ${innerWidth} pixels wide`);
     const names = usable.flatMap((one) => namesOf(one).slice(0, 1)).slice(0, 30);
