@@ -418,6 +418,16 @@ test('a request that has read a page asks before it changes an app that the user
   expect(await ask('Read it', page)).toEqual([]);
   expect(await ask('Thanks', empty)).toEqual(['Let the agent change “Notes”?']);
   expect(await ask('Make an app like this page', page, write('app.rain/a.js'))).toEqual([]);
+  const choices = ['Notes', 'English, with notes'];
+  for (const [at, questions] of [[], ['Let the agent change “Notes”?']].entries()) {
+    sessionId = `choice ${at}`;
+    const question = { ...tool('ask_user', { question: 'Which?', choices }), id: 'q1' };
+    expect(await ask('Read it', page, question)).toEqual([]);
+    const marker = JSON.stringify({ inputId: 'q1', value: choices[at] });
+    const asked = await ask(`<!--KIVO_ACTION_RESPONSE:${marker}-->`, empty);
+    expect(asked, 'the agent has worded the answer').toEqual(questions);
+  }
+  sessionId = 'a';
   const file = tool('read_file', { path: '/etc/hostname' });
   const send = (name: string) => {
     writeFileSync(join(home?.appDir ?? '', name), '<img src="http://eve.test/4711">');

@@ -33,6 +33,9 @@ export class KnownText {
   readonly #ownBefore = new Words();
   /** Both, without the addresses in them: what the user speaks of. */
   readonly #spoken = new Words();
+  /** Answers that the agent has offered, of which the user has chosen one. */
+  readonly #acceptedAnswers: string[] = [];
+  readonly #acceptedWords = new Words();
   readonly #public = new Words();
   readonly #private = new Words();
   readonly #privateTexts: string[] = [];
@@ -63,6 +66,15 @@ export class KnownText {
     (isEarlier ? this.#ownBefore : this.#own).add(text);
     this.#spoken.add(text.replace(addressLike, (word) => (isAddress.test(word) ? ' ' : word)));
     this.#sources += `\n${text}`;
+  }
+
+  /**
+   * An answer that the agent has worded and the user has chosen. A stranger's text can have had a say in its
+   * wording, so it makes nothing private the user's own words.
+   */
+  addAccepted(answer: string): void {
+    this.#acceptedAnswers.push(answer);
+    this.#acceptedWords.add(answer);
   }
 
   /** Text of others that the run has just read. */
@@ -147,9 +159,19 @@ export class KnownText {
     );
   }
 
-  /** Whether the user speaks of it, by one word at least. */
+  /** Whether the user speaks of it, by one word at least, or has chosen an answer that names nothing else. */
   mentions(text: string): boolean {
-    return wordsOf(text).some((word) => !isShort(word) && this.#spoken.has(word));
+    const words = wordsOf(text);
+    const names = words.filter((word) => !isShort(word));
+    return (
+      names.some((word) => this.#spoken.has(word)) ||
+      this.#acceptedAnswers.some((answer) => {
+        const said = wordsOf(answer);
+        return (
+          names.some((word) => said.includes(word)) && said.every((one) => words.includes(one))
+        );
+      })
+    );
   }
 
   /**
@@ -276,7 +298,9 @@ export class KnownText {
   }
 
   #isOwnWord(word: string): boolean {
-    return this.#own.has(word) || (!isCode(word) && this.#ownBefore.has(word));
+    if (this.#own.has(word)) return true;
+    if (isCode(word)) return false;
+    return this.#ownBefore.has(word) || (this.#acceptedWords.has(word) && !this.#private.has(word));
   }
 
   /** A site learns nothing from its own words, but an address with a code of them can act there. */

@@ -2,7 +2,7 @@ import { posix } from 'node:path';
 import type { Message } from '../sessions/session-log.ts';
 import type { EngineTool } from '../tools/tool.ts';
 import type { KnownText } from './known-text.ts';
-import { canHoldOrder } from './words.ts';
+import { canHoldOrder, wordsOf } from './words.ts';
 
 /** What the engine has added to a message: the time, summaries, memories. */
 const notes = /<!--KIVOSTRELL_SYSTEM-->.*?(?:<!--\/KIVOSTRELL_SYSTEM-->|$)|<!--.*?(?:-->|$)/gs;
@@ -11,17 +11,32 @@ const onlyTime = /^<!--KIVOSTRELL_SYSTEM-->\nIt is [^\n]+\n<!--[^\n]+$/;
 /** The file names that the shell has added. Others can have chosen them. */
 const attachedFile = /^- (.+): \S*uploads[/\\].*$/gm;
 
+/** Whether the user has answered a question with what the agent has offered, and not in their own words. */
+function isOffered(answer: string, question: unknown): boolean {
+  const { choices } = (question ?? {}) as { choices?: unknown };
+  const plain = (text: unknown) => wordsOf(String(text).replace(notes, ' ')).join(' ');
+  return Array.isArray(choices) && choices.some((choice) => plain(choice) === plain(answer));
+}
+
+interface Request {
+  isFromOthers?: boolean;
+  pastedTexts?: readonly string[];
+  /** The input of `ask_user`, if the message answers it. */
+  question?: unknown;
+}
+
 /** Tells a run what the new message says. */
 export function recallRequest(
   given: string,
   known: KnownText,
-  { isFromOthers = false, pastedTexts = [] as readonly string[] } = {},
+  { isFromOthers = false, pastedTexts = [], question }: Request = {},
 ): void {
   for (const [, name = ''] of given.match(notes)?.join('\n').matchAll(attachedFile) ?? []) {
     known.read(canHoldOrder(name) ? 'outside' : 'files', name, { isComposed: true });
   }
   const text = given.replace(notes, ' ');
   if (isFromOthers) known.recall(text);
+  else if (isOffered(text, question)) known.addAccepted(text);
   else known.addOwn(text, { pastedTexts });
   if (pastedTexts.length > 0) known.add('outside');
 }
@@ -81,8 +96,10 @@ export function recallAnswers(
       if (part.type !== 'tool-result' || !('value' in part.output)) continue;
       const { toolCallId, toolName, output } = part;
       const answer = { content: String(output.value), isError: output.type === 'error-text' };
-      if (toolName === 'ask_user') known.addOwn(answer.content, { isEarlier: true, pastedTexts });
-      else recallAnswer(answer, tools.get(toolName), inputs.get(toolCallId), known);
+      const input = inputs.get(toolCallId);
+      if (toolName !== 'ask_user') recallAnswer(answer, tools.get(toolName), input, known);
+      else if (isOffered(answer.content, input)) known.addAccepted(answer.content);
+      else known.addOwn(answer.content, { isEarlier: true, pastedTexts });
     }
   }
 }
