@@ -23,6 +23,12 @@ test("one visitor's changes are applied to what others have saved", () => {
       ['ok', 'ok', 'no'],
       ['ok', 'ok', 'ok', 'no'],
     ],
+    // Two votes, and two people of one name
+    [['no'], ['no', 'ok'], ['no', 'ok'], ['no', 'ok', 'ok']],
+    [[], [{ name: 'Leo' }], [{ name: 'Leo' }], [{ name: 'Leo' }, { name: 'Leo' }]],
+    // The same entry, by its id or since both have changed it alike
+    [[], [todo(1, 'x')], [todo(1, 'x')], [todo(1, 'x')]],
+    [[{ a: 1 }], [{ a: 2 }], [{ a: 2 }], [{ a: 2 }]],
     // A board, and coordinates
     [
       ['', '', ''],

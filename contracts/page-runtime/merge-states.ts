@@ -28,9 +28,9 @@ export function mergeStates(base: unknown, mine: unknown, theirs: unknown): unkn
     return Object.fromEntries(merged.filter(([, value]) => value !== undefined));
   };
 
+  const hasId = (entry: unknown) => isRecord(entry) && entry.id !== undefined;
   /** An entry is known by its id, or else by what it says. */
-  const idOf = (entry: unknown) =>
-    isRecord(entry) && entry.id !== undefined ? `id ${entry.id}` : textOf(entry);
+  const idOf = (entry: unknown) => (hasId(entry) ? `id ${(entry as Record).id}` : textOf(entry));
 
   /** Entries that say the same are told apart by their order. */
   const idsOf = (list: unknown[]) => {
@@ -57,17 +57,22 @@ export function mergeStates(base: unknown, mine: unknown, theirs: unknown): unkn
     const [oldPlaces, ownPlaces, otherPlaces] = lists.map(
       (list) => new Map(idsOf(list).map((id, place) => [id, place])),
     ) as [Map<string, number>, Map<string, number>, Map<string, number>];
+    // What both have added without an id are two entries, even if they say the same, such as votes.
+    const haveBothAdded = Math.min(own.length, other.length) > old.length;
+    const isKnown = (id: string, entry: unknown) =>
+      !haveBothAdded || oldPlaces.has(id) || hasId(entry);
     const merged = new Map<string, unknown[]>([['', []]]);
     for (const [id, place] of otherPlaces) {
       const at = ownPlaces.get(id);
       const entry = other[place];
-      if (at !== undefined) merged.set(id, [merge(old[oldPlaces.get(id) ?? -1], own[at], entry)]);
-      else if (!oldPlaces.has(id)) merged.set(id, [entry]);
+      if (at !== undefined && isKnown(id, entry)) {
+        merged.set(id, [merge(old[oldPlaces.get(id) ?? -1], own[at], entry)]);
+      } else if (!oldPlaces.has(id)) merged.set(id, [entry]);
     }
     // New entries stay behind the one that they follow in the own list.
     let group = merged.get('');
     for (const [id, place] of ownPlaces) {
-      if (merged.has(id)) group = merged.get(id);
+      if (merged.has(id) && isKnown(id, own[place])) group = merged.get(id);
       else if (!oldPlaces.has(id)) group?.push(own[place]);
     }
     return [...merged.values()].flat();
