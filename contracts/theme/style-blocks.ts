@@ -21,14 +21,14 @@ const isCommon = (name: string) => !isOurs(name);
 
 // Light is the default; the host selects a theme with a class on the root element. A page that says
 // whether it is light or dark keeps to that, and to colours of its own with names such as `--accent`.
-// One whose own background is light is marked by the host, and gets the text that suits it.
+// One whose own background is light is marked by the host, and gets the text that suits it. Paper is light.
 const dark = ':root.dark:where(:not([data-kivo-always-light]))';
 const themeBlock = styleBlock(
   'kivo-theme',
   `:where(:root){color-scheme:light;${declarations(LIGHT_THEME_TOKENS, isCommon)}}
-:where(${dark}){color-scheme:dark;${declarations(DARK_THEME_TOKENS, isCommon)}}
 :root{${declarations(LIGHT_THEME_TOKENS, isOurs)}}
-${dark}{${declarations(DARK_THEME_TOKENS, isOurs)}}`,
+@media not print{:where(${dark}){color-scheme:dark;${declarations(DARK_THEME_TOKENS, isCommon)}}
+${dark}{${declarations(DARK_THEME_TOKENS, isOurs)}}}`,
 );
 
 const toolkitBlock = styleBlock('kivo-toolkit', toolkitStyles);
