@@ -21,7 +21,7 @@ const html = `<!doctype html><h1>Kitchen</h1>
 <p style="display: flex; width: 40px"><span style="min-width: 0; overflow: hidden">Ladle</span><span style="flex: none; width: 40px">!</span></p>
 <iframe srcdoc="Fork"></iframe>
 <button id="veiled">Veiled</button><button id="off" disabled>Off</button>
-<button style="visibility: hidden">Later</button>
+<button style="position: absolute; visibility: hidden">Later</button>
 <span style="color: #fff; background: #fff">invisible ink</span>
 <canvas aria-label="Plan" width="100" height="100"></canvas>
 <svg aria-label="Shelf" width="80" height="40"><rect width="40" height="40" fill="#22aa44"/></svg>
