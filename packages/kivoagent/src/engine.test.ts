@@ -1174,7 +1174,7 @@ test('scheduled work leaves its result for the app', async () => {
   const pushes: string[] = [];
   const { openPushStore } = await import('./jobs/push-store.ts');
   const pushStore = openPushStore(':memory:');
-  const { engine } = await open([{ text: '3 items' }, { text: '4 items' }], {
+  const { engine, server } = await open([{ text: '3 items' }, { text: '4 items' }], {
     pushStore,
     onPushWaiting: (appId) => pushes.push(appId),
   });
@@ -1187,6 +1187,8 @@ test('scheduled work leaves its result for the app', async () => {
   expect(scheduled).toMatchObject({ ok: true });
   expect(await scheduleIn(1_200), 'another time for a waiting job').toEqual(scheduled);
   await vi.waitFor(() => expect(pushes).toEqual(['app.local.try']));
+  const today = new Date().toDateString();
+  expect(JSON.stringify(server.requests.at(-1)?.body.messages)).toContain(`It is ${today}`);
 
   const [row] = pushStore.getPendingPayloads('app.local.try');
   expect(JSON.parse(row?.payload_json ?? '')).toMatchObject({ status: 'success', text: '3 items' });

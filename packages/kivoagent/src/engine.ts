@@ -328,6 +328,8 @@ class Engine implements KivoAgentEngine {
         known: new KnownText(request.heldText),
         commands: { allowedWrites: [], hasRefused: false },
         work: request.op,
+        // A scheduled prompt is always the same, and an app's agent has no tool that tells the date.
+        note: noteFor({ appEvents: [] }),
       };
     }
     const sessions = this.#sessions;
