@@ -1,14 +1,13 @@
-import { existsSync } from 'node:fs';
 import { messageOf } from '../../contracts/message-of.ts';
 import { isText } from '../../contracts/records.ts';
-import { getAppContainerDir, getAppsRoot, isSafeId } from '../app-home/app-paths.ts';
+import { isSafeId } from '../app-home/app-paths.ts';
 import type { Disposer } from '../core/shutdown.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
 import { closeAppIndex, loadAllAppIndex } from './index-database.ts';
 import { broadcastRegistryEvent, initShadowRegistryIPC } from './registry-channels.ts';
 import { scanAppsIndex } from './scanner.ts';
 import { subscribe, upsertShadowEntry } from './shadow-registry.ts';
-import { getDeletedAppTombstone } from './tombstones.ts';
+import { wasDeleted } from './tombstones.ts';
 
 export { removeAppIndex } from './index-database.ts';
 export { removeShadowEntry } from './shadow-registry.ts';
@@ -51,10 +50,4 @@ async function refreshAppFromDisk(appId: string) {
     apps.find((app) => app.package.manifest.id === appId);
   if (!entry) throw new Error(wasDeleted(appId) ? 'DELETED: by the user' : 'not found');
   return { ok: true, entry } as const;
-}
-
-/** A missing apps root says nothing about its apps: the disk may not be there. */
-function wasDeleted(appId: string): boolean {
-  const isThere = existsSync(getAppContainerDir(appId)) || !existsSync(getAppsRoot());
-  return !isThere && getDeletedAppTombstone(appId) !== null;
 }

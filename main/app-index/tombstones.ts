@@ -1,8 +1,9 @@
 // Records which apps the user deleted, so that preset seeding does not bring them back.
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import { isRecord, isText } from '../../contracts/records.ts';
-import { sanitizeAppId } from '../app-home/app-paths.ts';
+import { getAppContainerDir, getAppsRoot, sanitizeAppId } from '../app-home/app-paths.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { readStateFile } from '../core/state-file.ts';
 
@@ -24,6 +25,15 @@ interface DeletedAppTombstone extends DataOwner {
 
 export function getDeletedAppTombstone(appId: string): DeletedAppTombstone | null {
   return readStore().get(sanitizeAppId(appId)) ?? null;
+}
+
+/**
+ * Whether the user deleted the app with this id, and it isn't back. A missing apps root says nothing about
+ * its apps: the disk may not be there.
+ */
+export function wasDeleted(appId: string): boolean {
+  const isThere = existsSync(getAppContainerDir(appId)) || !existsSync(getAppsRoot());
+  return !isThere && getDeletedAppTombstone(appId) !== null;
 }
 
 /** What isn't known about the owner stays as it was at an earlier deletion. */

@@ -6,6 +6,7 @@ import type { FileBroker } from '@kivostrell/kivoagent';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { resolveInside } from '../app-home/app-paths.ts';
+import { getDeletedAppTombstone, wasDeleted } from '../app-index/tombstones.ts';
 import { FileBrokerError } from '../file-broker/failure.ts';
 import { findChatDir } from './engine-folders.ts';
 import { runOpContext } from './runs/run-scope.ts';
@@ -34,6 +35,7 @@ export function withMainChatFiles(apps: FileBroker): FileBroker {
         if (typeof change.content !== 'string') {
           throw new FileBrokerError('io_error', `"${change.relativePath}" is not UTF-8 text`);
         }
+        refuseIdOfDeletedApp(change.appId, change.content);
         await take(change.appId);
         return apps.writeAppFile(change);
       }
@@ -52,4 +54,17 @@ export function withMainChatFiles(apps: FileBroker): FileBroker {
       return { newAppRev: 0 };
     },
   };
+}
+
+/**
+ * What a deleted app has saved waits for its return, as `same-id.ts` has it. Another app must not begin
+ * with that, so the first file that brings the app back names its lineage.
+ */
+function refuseIdOfDeletedApp(appId: string, content: string): void {
+  if (!wasDeleted(appId)) return;
+  const { lineage } = getDeletedAppTombstone(appId) ?? {};
+  if (lineage && content.includes(lineage)) return;
+  const refusal = `The id "${appId}" belonged to an app that the user has deleted, and its data are still there. Choose an id that no app has had.`;
+  const wayBack = `Only if the user wants that app back with its data, write its manifest.json first, with "meta": {"dna_id": "${lineage}"}.`;
+  throw new FileBrokerError('path_denied', lineage ? `${refusal} ${wayBack}` : refusal);
 }
