@@ -110,7 +110,7 @@ test("prepare keeps written files, and refuses folders that aren't the app's", a
   await expectFailure('deliver --app-id other --dir taxes', 1, /not a prepared workspace/);
 });
 
-test('an edit lists what updates have replaced in the order in which that happened', async () => {
+test('an edit lists how the app was before it and before updates, the latest first', async () => {
   const replaced: ReplacedVersion[] = [];
   const versionAt = (path: string, version: string) => {
     write(`${path}/index.html`, version);
@@ -131,16 +131,24 @@ test('an edit lists what updates have replaced in the order in which that happen
       await kivoapp(`edit prepare --app-id app.local.timer --dir timer --run-id ${runId} --json`),
     );
 
+  const listEarlier = () =>
+    listEarlierVersions(join(home, 'timer')).map((folder) => read(`timer/${folder}/index.html`));
+
   versionAt('installed', '1');
   await edit('first');
+  expect(listEarlier()).toEqual([]);
+  write('timer/index.html', 'changed');
+  expect(listEarlier()).toEqual(['1']);
+  write('timer/index.html', '1');
   const now = Date.now();
   for (const version of ['1', '2', '3']) {
     replaced.push({ dir: versionAt(version, version), replacedAtMs: now + 1000 * Number(version) });
   }
   versionAt('installed', '4');
   await edit('second');
-  const earlier = listEarlierVersions(join(home, 'timer'));
-  expect(earlier.map((folder) => read(`timer/${folder}/index.html`))).toEqual(['3', '2', '1']);
+  expect(listEarlier()).toEqual(['3', '2', '1']);
+  write('timer/index.html', 'changed');
+  expect(listEarlier()).toEqual(['4', '3', '2', '1']);
 });
 
 test('a bad manifest is reported by its field, in a form that the coercion can repair', async () => {

@@ -91,7 +91,12 @@ async function prepareEdit(run: WorkflowRun, keepsUnfinishedWork: boolean): Prom
   const update = replaced.find(({ replacedAtMs }) => last && replacedAtMs > last.writtenAtMs);
   const replacedDir = setFilesAside(run, isCurrent ? undefined : update?.replacedAtMs);
   copyInstalledApp(editDir, run.dir, appId);
-  if (!isCurrent) keepReplacedVersions(run, replaced, appId);
+  if (!isCurrent) {
+    keepReplacedVersions(run, replaced, appId);
+    // The user may want back what this edit begins with, and no earlier run has held it here.
+    setFilesAside(run);
+    copyInstalledApp(editDir, run.dir, appId);
+  }
   // Last, so that a copy that broke off is repeated.
   await writeBaseline(run, contentHash);
   // A delivery that is stopped can still be installed, and nothing is undone then.
