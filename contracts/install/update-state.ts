@@ -74,4 +74,10 @@ export type InstallUpdateResult =
       /** The user had changed the app, and those changes are now in its branch copy. */
       keeps_own_work?: true;
     }
-  | { ok: false; app_id: string; error: string };
+  | {
+      ok: false;
+      app_id: string;
+      error: string;
+      /** The user said no to what the new version asks for. */
+      declined?: true;
+    };

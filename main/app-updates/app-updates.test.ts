@@ -387,11 +387,14 @@ test('a failed update says why and leaves every app as it was', async () => {
     if (served !== undefined) files['notes.kivo?v=1.1.0'] = served;
     await poll();
     const [, failure] = await openApp('更新');
-    expect(failure).toMatchObject({
+    const report = {
       type: 'error',
       message: 'Sample 更新失败',
       detail: expect.stringMatching(error),
-    });
+    };
+    // A "no" is not reported as an error.
+    if (served === greedy) expect(failure).toBeUndefined();
+    else expect(failure).toMatchObject(report);
     expect(subscriptions.read(appId)?.last_check_error).toMatch(error);
     expect(readFiles(join(userData, 'apps'))).toEqual(before);
     expect(readFiles(join(userData, '.kivostrell/update-staging'))).toEqual({});

@@ -13,6 +13,7 @@ import { clearExternalRootCache } from '../app-bridge/entry.ts';
 import { getAppContainerDir, setActiveAppMode } from '../app-home/app-paths.ts';
 import { clearIncomingPreview } from '../app-home/incoming-previews.ts';
 import { getUserDataDir } from '../core/paths.ts';
+import { InstallFailure } from '../install/failure.ts';
 import { installService } from '../install/install-service.ts';
 import { findInstalledApp } from '../install/same-id.ts';
 import { pushToShell } from '../ipc/push.ts';
@@ -64,7 +65,8 @@ export async function downloadAndInstallUpdate(
     await attempt('state write', () =>
       recordCheck(userDataDir, app_id, { ...failure, checkedAt, ...withdrawn }),
     );
-    return { ...failure, app_id };
+    const declined = cause instanceof InstallFailure && cause.code === 'E_CONFLICT_USER_CANCEL';
+    return { ...failure, app_id, ...(declined && { declined }) };
   } finally {
     pushToShell('app-update:progress', { app_id, step: 'ended' });
     await attempt('removing the staged package', () => rm(stagedPath, { force: true }));
@@ -104,7 +106,8 @@ async function install(
       throw new Error(`install threw: ${messageOf(error)}`);
     });
   if (result.ok) return { ...result, version };
-  throw new Error(`install pipeline rejected: ${result.error.code} ${result.error.message}`.trim());
+  const { code, message } = result.error;
+  throw new InstallFailure(code, `install pipeline rejected: ${code} ${message}`.trim());
 }
 
 /**

@@ -133,7 +133,7 @@ async function acceptUpdate(
     const notes = [t('update.doneDetail', { version: result.installed_version })];
     if (result.keeps_own_work) notes.push(t('update.keptWork'));
     await show('info', t('update.done', { name }), notes.join('\n\n'));
-  } else await showFailure(explain(result.error));
+  } else if (!result.declined) await showFailure(explain(result.error));
   return { ok: true, prompted: true };
 }
 
