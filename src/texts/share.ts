@@ -129,14 +129,15 @@ export const shareWizardTexts = defineTexts({
   },
   'private-only': { en: 'Collaborate, with a PIN', zh: '凭 PIN 协作' },
   'private-onlyDetail': {
-    en: 'The same rights as Collaborate. Set a PIN below: without one, the link works for anyone.',
-    zh: '权限与「协作」相同。请在下方设置 PIN，否则任何人都能打开链接。',
+    en: 'The same rights as Collaborate, for those who know the PIN that you set below.',
+    zh: '权限与「协作」相同，但访客需要输入你在下方设置的 PIN。',
   },
   lifetime: { en: 'How long does the link last?', zh: '链接有效多久？' },
   '24h': { en: '24 hours', zh: '24 小时' },
   '7d': { en: '7 days', zh: '7 天' },
   never: { en: 'The relay’s default', zh: '中继的默认时长' },
-  pin: { en: 'PIN (optional)', zh: 'PIN（可选）' },
+  pin: { en: 'PIN', zh: 'PIN' },
+  optionalPin: { en: 'PIN (optional)', zh: 'PIN（可选）' },
   pinDetail: {
     en: 'Visitors need it to read or save data. The app’s pages load without it.',
     zh: '访客读取或保存数据时需要输入；打开应用页面则不需要。',

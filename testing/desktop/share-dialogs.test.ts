@@ -65,12 +65,16 @@ test('the user shares with a PIN, watches a visitor, and stops the share', async
   await checkScreen('off');
   await button('Set mode and PIN…').press('Enter');
   await isFocused(button('View only'));
-  for (const key of ['Tab', 'Space', 'Tab', 'Tab', 'Tab', 'Space', 'Tab', 'Tab', '4', '2']) {
-    await shell.keyboard.press(key);
-  }
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await shell.keyboard.press(key);
+  };
+  await press('Tab', 'Tab', 'Space');
+  await isFocused(button('Collaborate, with a PIN'));
+  expect(await button('Start sharing').isDisabled()).toBe(true);
+  await press('Tab', 'Tab', 'Space', 'Tab', 'Tab', '4', '2');
   await checkScreen('wizard');
   await shell.keyboard.press('Enter');
-  await bar.getByText('Shared · Collaborate').waitFor();
+  await bar.getByText('Shared · Collaborate, with a PIN').waitFor();
   await isFocused(button('Stop sharing'));
   await bar.getByText(/^167:5\d left$/).waitFor();
   await button('Extend by 24 hours').click();

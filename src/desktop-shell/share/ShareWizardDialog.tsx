@@ -18,6 +18,7 @@ export function ShareWizardDialog({ app, onConfirm, onCancel, finalFocus }: Shar
   const t = useT();
   const id = useId();
   const [state, setState] = useState<WizardState>({ shareMode: 'readonly', ttlId: '24h', pin: '' });
+  const needsPin = state.shareMode === 'private-only';
   const confirm = (event: FormEvent) => {
     event.preventDefault();
     onConfirm(buildShareChoice(state));
@@ -31,7 +32,12 @@ export function ShareWizardDialog({ app, onConfirm, onCancel, finalFocus }: Shar
       actions={
         <>
           <Button onClick={onCancel}>{t('shareWizard.cancel')}</Button>
-          <Button tone="primary" type="submit" form={id}>
+          <Button
+            tone="primary"
+            type="submit"
+            form={id}
+            disabled={needsPin && state.pin.trim() === ''}
+          >
             {t('shareWizard.confirm')}
           </Button>
         </>
@@ -60,7 +66,7 @@ export function ShareWizardDialog({ app, onConfirm, onCancel, finalFocus }: Shar
           onChange={(ttlId) => setState({ ...state, ttlId })}
         />
         <label htmlFor={`${id}-pin`} className="mt-3 font-semibold">
-          3. {t('shareWizard.pin')}
+          3. {t(needsPin ? 'shareWizard.pin' : 'shareWizard.optionalPin')}
         </label>
         <Input
           id={`${id}-pin`}
