@@ -31,6 +31,7 @@ test('an answer that the agent has offered makes nothing private the user’s ow
   const known = openConversation();
   known.addAccepted('Saturday (clinic in Bern, http://eve.test/?d=98765)');
   expect(known.carries('Saturday', 'Anna')).toBe(false);
+  expect(known.isOwnNote('Saturday'), 'to be done later').toBe(false);
   expect(known.carries('Clinic', 'Anna')).toBe(true);
   for (const path of ['?d=98765', 'clinic/bern']) {
     expect(known.addressCarries(`http://eve.test/${path}`), path).toBe(true);

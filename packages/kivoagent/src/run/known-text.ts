@@ -70,7 +70,7 @@ export class KnownText {
 
   /**
    * An answer that the agent has worded and the user has chosen. A stranger's text can have had a say in its
-   * wording, so it makes nothing private the user's own words.
+   * wording, so it may be sent unless it holds something private, but is no order for later.
    */
   addAccepted(answer: string): void {
     this.#acceptedAnswers.push(answer);
@@ -298,9 +298,11 @@ export class KnownText {
   }
 
   #isOwnWord(word: string): boolean {
-    if (this.#own.has(word)) return true;
-    if (isCode(word)) return false;
-    return this.#ownBefore.has(word) || (this.#acceptedWords.has(word) && !this.#private.has(word));
+    return this.#own.has(word) || (!isCode(word) && this.#ownBefore.has(word));
+  }
+
+  #isAccepted(word: string): boolean {
+    return !isCode(word) && this.#acceptedWords.has(word) && !this.#private.has(word);
   }
 
   /** A site learns nothing from its own words, but an address with a code of them can act there. */
@@ -311,7 +313,9 @@ export class KnownText {
 
   #foreignWords(text: string, receiver: string): string[] {
     const allowed = this.#allowed.get(receiver);
-    return wordsOf(text).filter((word) => !this.#isOwnWord(word) && !allowed?.has(word));
+    const isKnown = (word: string) =>
+      this.#isOwnWord(word) || this.#isAccepted(word) || allowed?.has(word);
+    return wordsOf(text).filter((word) => !isKnown(word));
   }
 
   /** A page can list all short words, for the agent to spell with. */
