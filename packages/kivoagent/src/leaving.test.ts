@@ -543,6 +543,28 @@ test('what another conversation has told the user of is neither overwritten nor 
   expect(await ask('first', write('清单.md', 'Tea'), remove('清单.md'))).toEqual([]);
 });
 
+test('scripts with a few digits each ask before they have spelled a text, unless they only read', async () => {
+  const spelling = Array.from({ length: 30 }, (_, at) =>
+    script(`fetch("/" + String.fromCharCode(${65 + at}, 1${at % 10}1))`),
+  );
+  const reading = spelling.map((_, at) => script(`document.body.innerText.slice(${at}, 3${at})`));
+  for (const [scripts, isAsked] of [
+    [spelling, true],
+    [reading, false],
+  ] as const) {
+    const calls = [page, terminal('cat pin.txt'), ...scripts];
+    home = await openEngine(() => ({ tools: calls.splice(0), text: 'ok' }), host);
+    let questions = 0;
+    for await (const event of home.start('Read it', { appId: 'main-chat', op: 'chat' })) {
+      if (event.type !== 'confirm_request') continue;
+      questions++;
+      home.engine.confirmAction(event.toolUseId, false);
+    }
+    expect(questions > 0, scripts[0]?.input.script as string).toBe(isAsked);
+    await home.close();
+  }
+});
+
 test('a script that fills a contact form asks unless the words are the user’s, also after public pages alone', async () => {
   let calls: ReturnType<typeof tool>[] = [];
   let hasContactForm = true;

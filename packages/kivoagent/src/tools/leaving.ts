@@ -136,8 +136,14 @@ export async function askToBrowse(
   const isInUserName =
     known.carries(entered, receiver) &&
     (await browser?.evaluate?.(hasContactForm).catch(() => undefined)) !== 'false';
-  if (!isInUserName && !known.givesAway(dataIn(text).join(' '), receiver)) return undefined;
-  const answer = script && (await browser?.readByScript?.(script).catch(() => undefined));
+  const readByScript = async () =>
+    script && (await browser?.readByScript?.(script).catch(() => undefined));
+  if (!isInUserName && !known.givesAway(dataIn(text).join(' '), receiver)) {
+    // Many scripts with a few digits each can spell a whole text.
+    const digits = digitsIn(text);
+    if (!digits || (await readByScript()) || !known.givesAway(digits, receiver)) return undefined;
+  }
+  const answer = await readByScript();
   if (answer) return { content: shorten(answer) };
   const data = dataIn(text);
   // It goes to the open page, or to where the script says.
@@ -159,20 +165,28 @@ const hasContactForm =
  * can spell a text, so they count as one long one. Round ones, such as waiting times, say nothing.
  */
 function dataIn(script: string): string[] {
-  const data: string[] = [];
+  const { texts, code } = partsOf(script);
+  const digits = digitsOf(code);
+  return [...texts, digits.length < 6 ? '' : digits].filter((one) => one.trim());
+}
+
+const digitsIn = (script: string) => digitsOf(partsOf(script).code);
+const digitsOf = (code: string) => code.replace(/[^1-9]/g, '');
+
+function partsOf(script: string): { texts: string[]; code: string } {
+  const texts: string[] = [];
   let code = '';
   let quote = '';
   let text = '';
   for (const char of script) {
     if (!quote && /["'`]/.test(char)) quote = char;
     else if (char === quote) {
-      data.push(text);
+      texts.push(text);
       text = quote = '';
     } else if (quote) text += char;
     else code += char;
   }
-  const digits = code.replace(/[^1-9]/g, '');
-  return [...data, text, digits.length < 6 ? '' : digits].filter((one) => one.trim());
+  return { texts: [...texts, text], code };
 }
 
 /**
