@@ -62,7 +62,7 @@ export const branchTexts = defineTexts({
   },
   mergeReplacesVersion: {
     en: 'The Branch becomes the stable version of this app. It began as an older version, so it undoes the update to {version}.',
-    zh: '分支应用将成为此应用的稳定版本。它基于较早的版本，因此会撤销到 {version} 的更新。',
+    zh: '分支应用将成为此应用的稳定版本。它基于较早的版本，因此会撤销 {version} 版的更新。',
   },
   mergeBusy: { en: 'Merging and switching to Main...', zh: '正在合并并切回主应用...' },
   mergeDone: { en: 'Merged into main', zh: '已合并到主应用' },
