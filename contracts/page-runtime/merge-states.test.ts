@@ -44,7 +44,18 @@ test("one visitor's changes are applied to what others have saved", () => {
     ],
     // Votes, and a setting
     [{ votes: 4 }, { votes: 5 }, { votes: 6 }, { votes: 7 }],
+    [{ votes: {} }, { votes: { zoo: 1 } }, { votes: { zoo: 5 } }, { votes: { zoo: 6 } }],
+    [{}, { zoo: 0 }, { lake: 1 }, { zoo: 0, lake: 1 }],
     [{ size: 20 }, { size: 25 }, { size: 22 }, { size: 25 }],
+    // A free seat, and one that is given to somebody else
+    [
+      { 1: '' },
+      { 1: 'mine', 2: 'mine' },
+      { 1: 'theirs', 2: 'theirs' },
+      { 1: 'theirs', 2: 'theirs' },
+    ],
+    [{ 1: null }, { 1: { row: 1 } }, { 1: { row: 1, by: 'b' } }, { 1: { row: 1, by: 'b' } }],
+    [{ 1: 'old' }, { 1: 'mine' }, { 1: 'theirs' }, { 1: 'mine' }],
     [{ a: 1, b: 1 }, { b: 1 }, { a: 1, b: 2, c: 3 }, { b: 2, c: 3 }],
   ];
   for (const [base, mine, theirs, merged] of cases) {

@@ -1,7 +1,7 @@
 /**
  * Applies one visitor's changes, from `base` to `mine`, to what others have saved since. What both
- * changed is mine, but entries of a list are kept apart, and a count goes on. Serialized and run in
- * the page, so it must not reference anything outside itself.
+ * changed is mine, but a free place goes to the first, entries of a list are kept apart, and a count
+ * goes on. Serialized and run in the page, so it must not reference anything outside itself.
  */
 export function mergeStates(base: unknown, mine: unknown, theirs: unknown): unknown {
   type Record = { [key: string]: unknown };
@@ -22,9 +22,13 @@ export function mergeStates(base: unknown, mine: unknown, theirs: unknown): unkn
     return typeof one !== 'string' && textOf(one) === textOf(two);
   };
 
-  const mergeRecords = (old: Record, own: Record, other: Record): Record => {
+  const mergeRecords = (old: unknown, own: Record, other: Record): Record => {
     const names = new Set([...Object.keys(other), ...Object.keys(own)]);
-    const merged = [...names].map((name) => [name, merge(old[name], own[name], other[name])]);
+    const isCount = (name: string) => [own, other].every((one) => typeof one[name] === 'number');
+    // A record of votes has no number yet for what nobody has voted for.
+    const before = (name: string) =>
+      isRecord(old) ? (old[name] ?? (isCount(name) ? 0 : undefined)) : undefined;
+    const merged = [...names].map((name) => [name, merge(before(name), own[name], other[name])]);
     return Object.fromEntries(merged.filter(([, value]) => value !== undefined));
   };
 
@@ -81,7 +85,7 @@ export function mergeStates(base: unknown, mine: unknown, theirs: unknown): unkn
   function merge(old: unknown, own: unknown, other: unknown): unknown {
     if (isSame(own, old)) return other;
     if (isSame(other, old)) return own;
-    if (isRecord(own) && isRecord(other)) return mergeRecords(isRecord(old) ? old : {}, own, other);
+    if (isRecord(own) && isRecord(other)) return mergeRecords(old, own, other);
     if (Array.isArray(own) && Array.isArray(other)) {
       return mergeLists(Array.isArray(old) ? old : [], own, other);
     }
@@ -89,7 +93,9 @@ export function mergeStates(base: unknown, mine: unknown, theirs: unknown): unkn
       const step = own - old;
       if (Math.abs(step) === 1) return other + step;
     }
-    return own;
+    // Who has taken a free place was told so, and keeps it.
+    const wasFree = old === undefined || old === null || old === '';
+    return wasFree && own && other ? other : own;
   }
   return merge(base, mine, theirs);
 }
