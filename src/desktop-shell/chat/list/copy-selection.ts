@@ -28,7 +28,7 @@ export function copySelection(event: ClipboardEvent<HTMLElement>): void {
 function withSurroundings(range: Range, list: Element): Node {
   let content: Node = range.cloneContents();
   for (let at: Node | null = range.commonAncestorContainer; at && at !== list; at = at.parentNode) {
-    if (!(at instanceof Element) || at.localName === 'div') continue;
+    if (!(at instanceof Element) || /^(div|h\d)$/.test(at.localName)) continue;
     const parent = at.cloneNode();
     parent.appendChild(content);
     content = parent;

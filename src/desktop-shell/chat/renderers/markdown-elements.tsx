@@ -29,7 +29,7 @@ function Block({ token, continuesList }: { token: Token; continuesList: boolean 
     case 'def':
       return null;
     case 'heading':
-      return <div className={`md-h${Math.min(token.depth, 4)}`}>{renderInline(token.tokens)}</div>;
+      return <Heading depth={token.depth}>{renderInline(token.tokens)}</Heading>;
     case 'paragraph':
       return <div className="md-p">{renderInline(token.tokens)}</div>;
     case 'blockquote':
@@ -59,6 +59,12 @@ function Block({ token, continuesList }: { token: Token; continuesList: boolean 
     default:
       return token.tokens ? renderInline(token.tokens) : decodeEntities(token.text ?? '');
   }
+}
+
+/** The page's own title is its only heading of the first level. */
+function Heading({ depth, children }: { depth: number; children: ReactNode }) {
+  const Element = `h${Math.min(depth + 1, 6)}` as 'h2';
+  return <Element className={`md-h${Math.min(depth, 4)}`}>{children}</Element>;
 }
 
 interface CodeProps {

@@ -38,6 +38,8 @@ test('markdown is rendered, while raw HTML and unsafe URLs are not', () => {
     ],
     ['- [x] a', '<ul><li><span role="img" aria-label="Done:" data-checked="true">|a</li></ul>'],
     ['1. one', '<ol><li>one</li></ol>'],
+    // Below the page's own title.
+    ['# a\n###### b', '<h2>a</h2><h6>b</h6>'],
   ];
   for (const [content, html] of cases) expect(render(content), content).toBe(html);
 });
