@@ -36,10 +36,16 @@ export function PersistentAppSurfaces({ visibleAppId }: { visibleAppId: string |
 
   const root = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    // The chat of an app that is being edited takes the focus itself.
-    const isEdited = visibleAppId === useUIStore.getState().editingAppId;
-    if (!visibleAppId || isEdited || !document.hasFocus() || !isFocusLost()) return;
-    root.current?.querySelector<HTMLElement>(':scope > :not([hidden]) h1 button')?.focus();
+    if (!visibleAppId) return;
+    const focusName = () => {
+      // The chat of an app that is being edited takes the focus itself.
+      if (visibleAppId === useUIStore.getState().editingAppId || !isFocusLost()) return;
+      root.current?.querySelector<HTMLElement>(':scope > :not([hidden]) h1 button')?.focus();
+    };
+    if (document.hasFocus()) return focusName();
+    // The marketplace's page or another app had the keyboard. This page gets it when that is hidden.
+    addEventListener('focus', focusName, { once: true });
+    return () => removeEventListener('focus', focusName);
   }, [visibleAppId]);
 
   const closeToMainChat = useCallback(async (appId: string) => {
