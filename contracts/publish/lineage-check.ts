@@ -7,7 +7,7 @@ interface LineageIssue {
 }
 
 const uuidV4 = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
-const isUuidV4 = (value: unknown) => typeof value === 'string' && uuidV4.test(value);
+export const isUuidV4 = (value: unknown) => typeof value === 'string' && uuidV4.test(value);
 
 /** Checks the ids that name a package's family, its variant, and the variant it was forked from. */
 export function validateLineage(meta: {

@@ -274,15 +274,16 @@ test('the main chat creates and changes apps, and an abort rolls that back until
 
 test('a new app of the main chat gets the data of a deleted one only to bring it back', async () => {
   const deletedId = 'app.local.app-diary';
-  markDeletedAppTombstone(deletedId, { lineage: 'its-lineage' });
+  const lineage = crypto.randomUUID();
+  markDeletedAppTombstone(deletedId, { lineage });
   const sendChat = () =>
     call('kivoagent:run', { message: 'Go', appId: 'main-chat', op: 'chat', locale: 'en' });
   turns = [{ tools: [write(`apps/${deletedId}/index.html`, 'new')] }, { text: 'I see.' }];
   await sendChat();
   expect(existsSync(getAppContainerDir(deletedId))).toBe(false);
-  expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('its-lineage');
+  expect(JSON.stringify(server.requests.at(-1)?.body)).toContain(lineage);
 
-  const manifest = '{"name":"Diary","meta":{"dna_id":"its-lineage"}}';
+  const manifest = JSON.stringify({ name: 'Diary', meta: { dna_id: lineage } });
   const files = { 'manifest.json': manifest, 'index.html': 'again' };
   const writes = Object.entries(files).map(([name, text]) =>
     write(`apps/${deletedId}/${name}`, text),

@@ -5,6 +5,7 @@ import { dirname } from 'node:path';
 import type { FileBroker } from '@kivostrell/kivoagent';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
+import { isUuidV4 } from '../../contracts/publish/lineage-check.ts';
 import { resolveInside } from '../app-home/app-paths.ts';
 import { getDeletedAppTombstone, wasDeleted } from '../app-index/tombstones.ts';
 import { FileBrokerError } from '../file-broker/failure.ts';
@@ -62,9 +63,11 @@ export function withMainChatFiles(apps: FileBroker): FileBroker {
  */
 function refuseIdOfDeletedApp(appId: string, content: string): void {
   if (!wasDeleted(appId)) return;
-  const { lineage } = getDeletedAppTombstone(appId) ?? {};
-  if (lineage && content.includes(lineage)) return;
+  const { lineage = '' } = getDeletedAppTombstone(appId) ?? {};
+  // A package may have any text there, which could pass for an order.
+  const isPlain = isUuidV4(lineage);
+  if (isPlain && content.includes(lineage)) return;
   const refusal = `The id "${appId}" belonged to an app that the user has deleted, and its data are still there. Choose an id that no app has had.`;
   const wayBack = `Only if the user wants that app back with its data, write its manifest.json first, with "meta": {"dna_id": "${lineage}"}.`;
-  throw new FileBrokerError('path_denied', lineage ? `${refusal} ${wayBack}` : refusal);
+  throw new FileBrokerError('path_denied', isPlain ? `${refusal} ${wayBack}` : refusal);
 }
