@@ -52,7 +52,8 @@ export function BranchControls({ appId, session, ...marketplace }: BranchControl
         onDiscardClick={() => setOperation('discard')}
         onMergeClick={() => setOperation('merge')}
       />
-      <div role="status">
+      {/* An open dialog hides all but `aria-live` from screen readers, and this is written as it closes. */}
+      <div role="status" aria-live="polite">
         {notice && (
           <div
             className={cx(
