@@ -19,6 +19,7 @@ import {
   undoRun,
 } from '../engine-bridge/runs/kept-versions.ts';
 import { emitKivoAgentAppInstalled } from '../engine-bridge/side-channels.ts';
+import { archiveBeforeOverwrite } from '../install/archive.ts';
 import { watchDeclaredGrants } from '../install/declared-grants.ts';
 import { readAnyManifest } from '../install/package-record.ts';
 import { handle } from '../ipc/registry.ts';
@@ -69,6 +70,7 @@ async function acceptDelivery(appId: string, delivery: Delivery): Promise<boolea
     ? await acceptBranch(appId, await mayBeStable(appId, runId))
     : await previewBranch(appId);
   if (isFinal) {
+    await archiveVersionBefore(appId, runId);
     await forgetVersionBefore(appId);
     await settleFindings(appId, delivery.isAsked);
   }
@@ -83,6 +85,15 @@ async function acceptDelivery(appId: string, delivery: Delivery): Promise<boolea
     log.lifecycle(appId, update, 'renderer');
   }
   return isWaiting;
+}
+
+/** The user may want it back long after the run. */
+async function archiveVersionBefore(appId: string, runId: string): Promise<void> {
+  const before = findVersionBefore(appId, runId);
+  if (!before) return;
+  await withContainerLock(appId, () => archiveBeforeOverwrite(before, appId)).catch((error) =>
+    console.warn(`[app-delivery] the version of ${appId} before the run:`, error),
+  );
 }
 
 function announceRegistration(appId: string, contentHash: string, appRev: number): void {

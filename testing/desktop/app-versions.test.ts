@@ -1,5 +1,5 @@
 // Which version of an app the user was told of, sees, shares, and finds after a crash.
-import { writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type RunningRelay, startRelay } from '@kivostrell/share-relay/relay';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -113,6 +113,11 @@ test.for([
     await seeCard(name, 'Updated');
   }
   await expectVersion(name, 'SECOND');
+  // The agent of the app's editor can read them.
+  const archive = join(desktop.userData, 'app-archives', idOf(name));
+  const pages = readdirSync(archive).map((version) => join(archive, version, 'index.html'));
+  const titles = pages.map((page) => /<h1>(.*)<\/h1>/.exec(readFileSync(page, 'utf8'))?.[1]);
+  expect(titles.sort()).toEqual(['FIRST', 'ZERO']);
 });
 
 test('an edit in the main chat leaves a change waiting that the user has not merged, until they do', async () => {
