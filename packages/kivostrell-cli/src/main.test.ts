@@ -149,6 +149,20 @@ test('an edit lists how the app was before it and before updates, the latest fir
   expect(listEarlier()).toEqual(['3', '2', '1']);
   write('timer/index.html', 'changed');
   expect(listEarlier()).toEqual(['4', '3', '2', '1']);
+
+  // Undelivered work outlives as many updates as are kept.
+  write('timer/index.html', 'undelivered');
+  replaced.length = 0;
+  for (const version of ['4', '5', '6', '7', '8', '9']) {
+    replaced.push({
+      dir: versionAt(version, version),
+      replacedAtMs: Date.now() + 60_000 * Number(version),
+    });
+  }
+  versionAt('installed', '10');
+  await edit('third');
+  write('timer/index.html', 'changed');
+  expect(listEarlier()).toContain('undelivered');
 });
 
 test('a bad manifest is reported by its field, in a form that the coercion can repair', async () => {

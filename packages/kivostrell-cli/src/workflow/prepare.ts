@@ -136,7 +136,8 @@ function keepReplacedVersions(
   mkdirSync(historyOf(dir), { recursive: true });
   // Read each only once: an app can have hundreds of megabytes.
   const known = new Set([dir, ...listReplacements(dir)].map(describeApp));
-  for (const version of versions.slice(1 - KEPT_REPLACEMENTS)) {
+  // Two places are for what the workspace held and for what the edit begins with.
+  for (const version of versions.slice(2 - KEPT_REPLACEMENTS)) {
     const target = mkdtempSync(join(historyOf(dir), `${Math.round(version.replacedAtMs)}-`));
     copyInstalledApp(version.dir, target, appId);
     const app = describeApp(target);
