@@ -371,14 +371,14 @@ test('a failed update says why and leaves every app as it was', async () => {
     capabilities: ['host.process.spawn'],
     binaries: [{ name: 'git', source: 'system' }],
   });
-  const cases: [object, string | Buffer | number | undefined, RegExp][] = [
+  const cases: [object, string | Buffer | number | undefined, RegExp | undefined][] = [
     [{}, 404, /^download failed: HTTP 404 Not Found/],
     [{}, '', /^download failed: downloaded artifact is empty/],
     [{}, 'tampered', /^sha256 mismatch: expected [0-9A-F]{64}, got [0-9a-f]{64}/],
     [unchecked, packageOf('1.0.0'), /^the source offers 1.1.0, but its package holds 1.0.0/],
     [unchecked, 'no package', /^install pipeline rejected: E_VALIDATION/],
     // There is no shell here that could approve the new capability.
-    [unchecked, greedy, /^install pipeline rejected: E_CONFLICT_USER_CANCEL/],
+    [unchecked, greedy, undefined],
     [{ id: 'app.local.bank' }, undefined, /another installed app/],
     [{ id: 'Bank' }, undefined, /another installed app/],
   ];
@@ -387,15 +387,12 @@ test('a failed update says why and leaves every app as it was', async () => {
     if (served !== undefined) files['notes.kivo?v=1.1.0'] = served;
     await poll();
     const [, failure] = await openApp('更新');
-    const report = {
-      type: 'error',
-      message: 'Sample 更新失败',
-      detail: expect.stringMatching(error),
-    };
-    // A "no" is not reported as an error.
-    if (served === greedy) expect(failure).toBeUndefined();
-    else expect(failure).toMatchObject(report);
-    expect(subscriptions.read(appId)?.last_check_error).toMatch(error);
+    const stored = subscriptions.read(appId)?.last_check_error;
+    if (error) {
+      const detail = expect.stringMatching(error);
+      expect(failure).toMatchObject({ type: 'error', message: 'Sample 更新失败', detail });
+      expect(stored).toMatch(error);
+    } else expect([failure, stored], 'a "no" is no error').toEqual([undefined, null]);
     expect(readFiles(join(userData, 'apps'))).toEqual(before);
     expect(readFiles(join(userData, '.kivostrell/update-staging'))).toEqual({});
   }

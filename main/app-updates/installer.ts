@@ -62,11 +62,13 @@ export async function downloadAndInstallUpdate(
   } catch (cause) {
     const failure = { ok: false, error: messageOf(cause) } as const;
     const withdrawn = cause instanceof MissingAtSourceError ? NOTHING_KNOWN : {};
+    if (cause instanceof InstallFailure && cause.code === 'E_CONFLICT_USER_CANCEL') {
+      return { ...failure, app_id, declined: true };
+    }
     await attempt('state write', () =>
       recordCheck(userDataDir, app_id, { ...failure, checkedAt, ...withdrawn }),
     );
-    const declined = cause instanceof InstallFailure && cause.code === 'E_CONFLICT_USER_CANCEL';
-    return { ...failure, app_id, ...(declined && { declined }) };
+    return { ...failure, app_id };
   } finally {
     pushToShell('app-update:progress', { app_id, step: 'ended' });
     await attempt('removing the staged package', () => rm(stagedPath, { force: true }));

@@ -56,7 +56,7 @@ export function AppUpdates({ appId }: { appId: string }) {
     if (!update) return undefined;
     const reply = await desktopAPI()?.appUpdateInstall?.({ update });
     // A "no" is no failure: the panel goes on offering the update.
-    if (reply && 'declined' in reply) return '';
+    if (reply && 'declined' in reply) return undefined;
     if (!reply?.ok) throw new Error(reply?.error);
     const updated = t('appInfo.updated', { version: reply.installed_version });
     return reply.keeps_own_work ? `${updated} ${t('appInfo.keptWork')}` : updated;
@@ -73,9 +73,9 @@ export function AppUpdates({ appId }: { appId: string }) {
     <section>
       <h3 className="mb-1.5 text-xs font-medium text-muted">{t('appInfo.updates')}</h3>
       <p role="status" className="empty:hidden">
-        {outcome.text || (isNewer ? t(offer, { version: latest }) : '')}
+        {outcome.text ?? (isNewer ? t(offer, { version: latest }) : '')}
       </p>
-      {error && outcome.text === undefined && (
+      {error && !outcome.text && (
         <p className="text-danger-text">{t('appInfo.updateFailed', { reason: error })}</p>
       )}
       <div className="mt-1.5 flex flex-wrap gap-1.5">
