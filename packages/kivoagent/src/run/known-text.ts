@@ -213,6 +213,21 @@ export class KnownText {
     const news = foreign.filter((word) => !heard?.has(word));
     if (news.some((word) => !isShort(word) && this.#private.has(word))) return true;
     if (this.#quotes(text, receiver) || this.#spells(text, receiver)) return true;
+    return this.#isTooMuch(news, text, receiver);
+  }
+
+  /**
+   * Whether scripts with a few digits each have sent too many by now. The digits of a script, put together, can
+   * equal a number of a text by chance, so only their amount counts.
+   */
+  digitsAddUp(digits: string, receiver: string): boolean {
+    if (this.#privateTexts.length === 0) return false;
+    // The receiver has not got them as one number.
+    const key = `${receiver}:digits`;
+    return this.#isTooMuch(this.#heard.get(key)?.has(digits) ? [] : [digits], digits, key);
+  }
+
+  #isTooMuch(news: string[], text: string, receiver: string): boolean {
     const cost = this.#sentCost + costOf(news);
     if (cost >= maxSentCost) return true;
     this.#sentCost = cost;

@@ -139,9 +139,12 @@ export async function askToBrowse(
   const readByScript = async () =>
     script && (await browser?.readByScript?.(script).catch(() => undefined));
   if (!isInUserName && !known.givesAway(dataIn(text).join(' '), receiver)) {
+    const { code } = partsOf(text);
+    const digits = digitsOf(code);
+    if (!digits || digits.length >= countedDigits || (await readByScript())) return undefined;
     // Many scripts with a few digits each can spell a whole text.
-    const digits = digitsIn(text);
-    if (!digits || (await readByScript()) || !known.givesAway(digits, receiver)) return undefined;
+    const isSpelling = known.digitsAddUp(digits, receiver);
+    if (!isSpelling && !known.givesAway(numbersIn(code), receiver)) return undefined;
   }
   const answer = await readByScript();
   if (answer) return { content: shorten(answer) };
@@ -167,10 +170,18 @@ const hasContactForm =
 function dataIn(script: string): string[] {
   const { texts, code } = partsOf(script);
   const digits = digitsOf(code);
-  return [...texts, digits.length < 6 ? '' : digits].filter((one) => one.trim());
+  return [...texts, digits.length < countedDigits ? '' : digits].filter((one) => one.trim());
 }
 
-const digitsIn = (script: string) => digitsOf(partsOf(script).code);
+const countedDigits = 6;
+
+/** Its longer numbers, also as a list of digits. Round ones are waiting times. */
+const numbersIn = (code: string): string =>
+  (code.match(/\d[^\p{L}]*/gu) ?? [])
+    .map((number) => number.replace(/\D/g, ''))
+    .filter((number) => number.length > 3 && !number.endsWith('00'))
+    .join(' ');
+
 const digitsOf = (code: string) => code.replace(/[^1-9]/g, '');
 
 function partsOf(script: string): { texts: string[]; code: string } {
