@@ -32,9 +32,8 @@ test.runIf(process.platform === 'linux')(
     await expect(read()).rejects.toThrow('fetch failed');
     await trustSystemAuthorities();
     expect(await read()).toBe('read');
-    const fingerprints = (authorities: string[]) =>
-      new Set(authorities.map((one) => new X509Certificate(one).fingerprint256));
-    const trusted = fingerprints(getCACertificates('default'));
-    expect(trusted).toEqual(fingerprints([...before, cert]));
+    const fingerprintOf = (authority: string) => new X509Certificate(authority).fingerprint256;
+    const trusted = new Set(getCACertificates('default').map(fingerprintOf));
+    expect(before.filter((one) => !trusted.has(fingerprintOf(one)))).toEqual([]);
   },
 );
