@@ -1,3 +1,4 @@
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { stopAtEveryFileOperation } from '../../testing/failing-files.ts';
@@ -13,6 +14,7 @@ import {
 import { shellFrame } from '../../testing/shell-caller.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
 import { getAppContainerDir } from '../app-home/app-paths.ts';
+import { VISITOR_DATA_FILE } from '../app-home/visitor-data.ts';
 import { start as startAppIndex } from '../app-index/entry.ts';
 import { listInstalledVersions } from '../app-index/index-database.ts';
 import { getDeletedAppTombstone } from '../app-index/tombstones.ts';
@@ -20,6 +22,7 @@ import { getUserDataDir } from '../core/paths.ts';
 import { connectPorts } from '../core/ports.ts';
 import { installService } from '../install/install-service.ts';
 import { dispatchCall } from '../ipc/registry.ts';
+import { VisitorStorage } from '../share/databases.ts';
 import { connectSubsystems } from '../wiring.ts';
 import { deleteApp, removeDeletedApps } from './delete-app.ts';
 import { appLifecyclePorts } from './ports.ts';
@@ -107,4 +110,25 @@ test('the data that a deleted app leaves for its reinstall never go to another a
   expect(await install()).toBe(id);
   await deleteApp(id);
   expect(await install('first')).toBe(id);
+});
+
+test("what visitors of a shared app have saved is there again after the app's reinstall", async () => {
+  connectSubsystems();
+  const storage = new VisitorStorage();
+  const install = () => installService.installArtifact(requestFor(zipOf(sampleFiles())));
+  await install();
+  storage.set(sampleAppId, 'signed up', ['Ann', 'Ben']);
+  // The program was killed, so that the latest changes are still in the database's log.
+  const files = ['', '-wal'].map((end) =>
+    join(getAppContainerDir(sampleAppId), VISITOR_DATA_FILE + end),
+  );
+  const contents = files.map((path) => readFileSync(path));
+  storage.close(sampleAppId);
+  for (const [index, path] of files.entries()) writeFileSync(path, contents[index] ?? '');
+  await deleteApp(sampleAppId);
+  expect(readFiles(getAppContainerDir(sampleAppId))).toEqual({});
+  await install();
+  expect(readFiles(getAppContainerDir(sampleAppId))).toHaveProperty([VISITOR_DATA_FILE]);
+  expect(storage.get(sampleAppId, 'signed up')).toEqual(['Ann', 'Ben']);
+  storage.close(sampleAppId);
 });

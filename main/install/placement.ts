@@ -5,6 +5,7 @@ import { buildAppLayoutForBranchOps, buildMergeOpsDeps } from '../app-branch/bra
 import { executeRecovery } from '../app-branch/execute-recovery.ts';
 import { planBootRecovery } from '../app-branch/recovery.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
+import { restoreVisitorData } from '../app-home/visitor-data.ts';
 import { ARCHIVED_APP_MARKER } from '../app-index/archive-marker.ts';
 import { archiveInBackground } from './archive.ts';
 import { ContainerSwap } from './container-swap.ts';
@@ -55,6 +56,7 @@ export async function placePackage(
     const placed = { ...pkg, installDir, packageDir };
     await runHook('onInstalled', () => hooks.onInstalled?.(placed, snapshot));
     await commit(swap);
+    await attempt("restoring the visitors' data", () => restoreVisitorData(app_id));
     await attempt('onCommitted hook', () => hooks.onCommitted?.(placed, snapshot));
     const { mode: installMode, branchFrom, release } = placement;
     const keepsOwnWork = installMode === 'main' && release && branchFrom !== 'package';

@@ -9,6 +9,7 @@ import { DB_MAX_QUOTA_BYTES } from '../../contracts/limits.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { APP_STATE_KEY } from '../../contracts/share/rpc.ts';
 import { getAppContainerDir, getAppsRoot } from '../app-home/app-paths.ts';
+import { restoreVisitorData, VISITOR_DATA_FILE } from '../app-home/visitor-data.ts';
 import { openOrReplace } from '../core/damaged-database.ts';
 import { ShareCallError } from './call-error.ts';
 import { applyChange, type Change } from './state-changes.ts';
@@ -60,9 +61,10 @@ interface CommonState {
 const MAX_HISTORY = 100;
 
 function openAppStore(appId: string, maxBytes: number) {
+  restoreVisitorData(appId);
   const database = openDatabase(
     getAppContainerDir(appId),
-    'share-storage.db',
+    VISITOR_DATA_FILE,
     `CREATE TABLE IF NOT EXISTS kv
        (key TEXT PRIMARY KEY, value TEXT NOT NULL, updated_at INTEGER NOT NULL)`,
   );
