@@ -36,6 +36,10 @@ export function wasDeleted(appId: string): boolean {
   return !isThere && getDeletedAppTombstone(appId) !== null;
 }
 
+/** For an agent that is about to give the id to another app. */
+export const describeLeftData = (appId: string) =>
+  `The id "${appId}" belonged to an app that the user has deleted, and its data are still there. Choose an id that no app has had.`;
+
 /** What isn't known about the owner stays as it was at an earlier deletion. */
 export function markDeletedAppTombstone(appId: string, owner: DataOwner = {}): void {
   if (appId === '') return;

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdirSync, symlinkSync } from 'node:fs';
 import { connect } from 'node:net';
@@ -22,7 +23,10 @@ import { getAppPermissions } from '../app-access/permission-store.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { getStagingBase, registerMount, resolveMount } from '../app-home/staging-mounts.ts';
+import { markDeletedAppTombstone } from '../app-index/tombstones.ts';
 import { getAppBranchState } from '../app-lifecycle/branch-requests.ts';
+import { deleteApp } from '../app-lifecycle/delete-app.ts';
+import { appLifecyclePorts } from '../app-lifecycle/ports.ts';
 import { connectPorts } from '../core/ports.ts';
 import { archiveInBackground } from '../install/archive.ts';
 import { installService } from '../install/install-service.ts';
@@ -162,6 +166,22 @@ test('an update reaches an app that an older version installed under a short id'
     json: { appId: 'notes' },
   });
   expect(readFiles(resolveAppDir('notes', 'main'))['index.html']).toBe('v1.1.0');
+});
+
+test('a new app of an outside agent never gets the data of a deleted one that had its id', async () => {
+  await useInstallFolders();
+  await startBridge();
+  const create = (name: string) => {
+    // Each package that an agent makes can have a lineage of its own.
+    const files = sampleFiles({ name, meta: { dna_id: randomUUID() } });
+    const { artifactPath, checksum } = requestFor(zipOf(files));
+    return callBridge('install', { input: { kivoPackage: { artifactPath, checksum } } });
+  };
+  expect(await create('Diary')).toMatchObject({ ok: true });
+  onTestFinished(connectPorts(appLifecyclePorts, { markDeleted: markDeletedAppTombstone }));
+  await deleteApp(sampleAppId);
+  expect(await create('Weather')).toMatchObject({ ok: false, status: 422 });
+  expect(await create('Diary')).toMatchObject({ ok: true });
 });
 
 test('an app whose author has read texts by others goes offline, unless the user has decided', async () => {

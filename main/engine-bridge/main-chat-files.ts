@@ -7,7 +7,7 @@ import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { isUuidV4 } from '../../contracts/publish/lineage-check.ts';
 import { resolveInside } from '../app-home/app-paths.ts';
-import { getDeletedAppTombstone, wasDeleted } from '../app-index/tombstones.ts';
+import { describeLeftData, getDeletedAppTombstone, wasDeleted } from '../app-index/tombstones.ts';
 import { FileBrokerError } from '../file-broker/failure.ts';
 import { findChatDir } from './engine-folders.ts';
 import { runOpContext } from './runs/run-scope.ts';
@@ -67,7 +67,7 @@ function refuseIdOfDeletedApp(appId: string, content: string): void {
   // A package may have any text there, which could pass for an order.
   const isPlain = isUuidV4(lineage);
   if (isPlain && content.includes(lineage)) return;
-  const refusal = `The id "${appId}" belonged to an app that the user has deleted, and its data are still there. Choose an id that no app has had.`;
+  const refusal = describeLeftData(appId);
   const wayBack = `Only if the user wants that app back with its data, write its manifest.json first, with "meta": {"dna_id": "${lineage}"}.`;
   throw new FileBrokerError('path_denied', isPlain ? `${refusal} ${wayBack}` : refusal);
 }

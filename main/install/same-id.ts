@@ -79,6 +79,10 @@ export function hasNameOf(appId: string, manifest: Manifest): boolean {
   return namesIn(manifest).some((name) => names.includes(name));
 }
 
+/** What the user's agents make may get a new lineage each time, so an equal name is enough for it. */
+export const isDataOfAnotherThan = (ownWork: Incoming): boolean =>
+  isDataOfAnother(ownWork) && isDataOfAnother({ ...ownWork, lineage: undefined });
+
 /** Whether the data stored under the id are those of another app, which the user has deleted. */
 function isDataOfAnother({ appId, manifest, lineage }: Incoming): boolean {
   const owner = getDeletedAppTombstone(appId);

@@ -21,6 +21,7 @@ import { resolveAppDir } from '../app-home/app-paths.ts';
 import { stopAppWork } from '../app-home/app-work.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
 import { continueLineage } from '../app-index/lineage.ts';
+import { describeLeftData } from '../app-index/tombstones.ts';
 import { inMainWindowLocale } from '../core/page-locale.ts';
 import { createDnaDb, resolveInstallConflict, validateKivoPackage } from './engine-adapter.ts';
 import { attempt, InstallFailure } from './failure.ts';
@@ -42,6 +43,7 @@ import {
   findInstalledApp,
   hasNameOf,
   idBeside,
+  isDataOfAnotherThan,
   type Relation,
   relateToInstalled,
 } from './same-id.ts';
@@ -152,6 +154,9 @@ async function settleIdentity(
   const isOwnWork = origin === 'own';
   // All but imports name the very app that they replace.
   const id = origin === 'import' ? await chooseId(staged, manifest, hooks) : staged.app_id;
+  if (isOwnWork && isDataOfAnotherThan({ appId: id, manifest, lineage: staged.lineage })) {
+    throw new InstallFailure('E_VALIDATION', describeLeftData(id));
+  }
   const lineage = (await continueLineage(stagingDir, id, { isOwnWork })) ?? staged.lineage;
   const settled = { ...staged, lineage };
   if (lineage && isCoexistingId(staged.app_id, id)) {
