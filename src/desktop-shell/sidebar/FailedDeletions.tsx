@@ -14,9 +14,11 @@ export function FailedDeletions() {
       className="rounded-lg bg-danger/10 p-2.5 text-xs wrap-anywhere"
     >
       <p>{t('sidebar.deleteFailed', { name: failure.appName })}</p>
-      <p title={failure.error} className="mt-1 line-clamp-2 text-muted">
-        {failure.error}
-      </p>
+      {failure.error && (
+        <p title={failure.error} className="mt-1 line-clamp-2 text-muted">
+          {failure.error}
+        </p>
+      )}
       <div className="mt-2 flex gap-1">
         <Button size="sm" onClick={() => void retryDeletion(failure)}>
           {t('shell.tryAgain')}

@@ -131,7 +131,10 @@ test('an app whose files cannot be deleted stays hidden until it is installed ag
   main.appHtmlDelete.mockResolvedValue({ ok: false, error: 'EBUSY' });
   expect(await state().deleteApp(NOTES)).toBe(true);
   expect(state().failedDeletions).toEqual([{ appId: NOTES, appName: 'Diary', error: 'EBUSY' }]);
-  expect((await start()).ids()).toEqual([TIMER]);
+  const restarted = await start();
+  expect(restarted.ids()).toEqual([TIMER]);
+  const unfinished = [{ appId: NOTES, appName: NOTES, error: '' }];
+  expect(restarted.state().failedDeletions, 'its background work goes on').toEqual(unfinished);
 
   vi.advanceTimersByTime(1);
   install(NOTES);
@@ -204,7 +207,15 @@ test('a created app takes the place of the viewed draft, and deleting it deletes
   const { useChatStore } = await import('../chat/chat-store.ts');
   const chats = useChatStore.getState();
   chats.addMessage(`edit:${NOTES}:kivoagent-1`, { role: 'assistant', content: 'Repaired' });
+  const { saveSdkTranscriptSnapshot } = await import('../authoring/transcript-snapshots.ts');
+  const { queueSdkAuthoringFollowup } = await import('../authoring/create-session.ts');
+  saveSdkTranscriptSnapshot(NOTES, [{ text: 'its builder chat' }]);
+  queueSdkAuthoringFollowup(NOTES, 'a prompt that waits');
+  queueSdkAuthoringFollowup(TIMER, 'another');
   await again.state().deleteApp(NOTES);
+  const stored = JSON.stringify([...storage]);
+  expect(stored).toContain('another');
+  expect(stored).not.toMatch(/its builder chat|a prompt that waits/);
   expect(main.appHtmlDelete.mock.calls.flat()).toEqual([NOTES, draftId]);
   expect(chats.getMessages(`edit:${NOTES}:kivoagent-1`)).toEqual([]);
 });

@@ -1,9 +1,11 @@
 // Deleting an app. Its key-value entries, database, files and secrets stay for a reinstall.
 import type { StateCreator } from 'zustand';
 import { desktopAPI } from '../../desktop-api.ts';
+import { forgetPrompts } from '../authoring/create-session.ts';
 import { forgetDraftInput } from '../authoring/draft-inputs.ts';
 import { useChatStore } from '../chat/chat-store.ts';
 import { editChatAgentId, MAIN_CHAT_BUCKET } from '../chat/message.ts';
+import { writePreference } from '../ui/preferences.ts';
 import { useUIStore } from '../ui/ui-store.ts';
 import { appIdOf, appNameOf } from './app-entry.ts';
 import { failureOf, trackEvent } from './app-files.ts';
@@ -11,12 +13,13 @@ import { customNames, tombstones } from './app-storage.ts';
 import type { AppStoreState } from './app-store.ts';
 import { omitKeys } from './list-slice.ts';
 import { withoutPending } from './pending-slice.ts';
-import { forgetSdkDraftRecoveryState, listRelatedAppIds } from './transcript-links.ts';
+import { listRelatedAppIds, sdkTranscriptKey } from './transcript-links.ts';
 
 /** An app that is gone from the list while its files are still on disk. */
 interface FailedDeletion {
   appId: string;
   appName: string;
+  /** Empty if the program was ended before it had deleted them. */
   error: string;
 }
 
@@ -51,7 +54,8 @@ export const createDeletionSlice: StateCreator<AppStoreState, [], [], DeletionSl
       if (getMessages(chat).length > 0) clearMessages(chat);
       tombstones.set(id, new Date().toISOString());
       customNames.delete(id);
-      forgetSdkDraftRecoveryState(id);
+      writePreference(sdkTranscriptKey(id), null);
+      forgetPrompts(id);
       forgetDraftInput(id);
       clearBadge(id);
     }

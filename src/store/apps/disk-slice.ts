@@ -6,8 +6,10 @@ import { messageOf } from '../../../contracts/message-of.ts';
 import { normalizeInstalledDraftAppId } from '../../../contracts/package/draft-app-id.ts';
 import { isRecord } from '../../../contracts/records.ts';
 import { desktopAPI } from '../../desktop-api.ts';
+import { useUIStore } from '../ui/ui-store.ts';
 import {
   appIdOf,
+  appNameOf,
   type CorruptionReason,
   type KivoAppEntry,
   upsertApp,
@@ -51,6 +53,20 @@ export const createDiskSlice: StateCreator<AppStoreState, [], [], DiskSlice> = (
     if (added.length > 0) set({ apps: [...apps, ...added] });
     const stillPending = withoutPending(pendingApps, [...listed.keys()]);
     if (stillPending !== pendingApps) set({ pendingApps: stillPending });
+  }
+
+  /** The main process knows nothing of such a deletion: the app's background work goes on. */
+  function reportUnfinishedDeletions(hidden: ScannedAppEntry[]): void {
+    const { failedDeletions } = get();
+    const isReported = ({ appId }: ScannedAppEntry) =>
+      failedDeletions.some((failure) => failure.appId === appId);
+    const unfinished = hidden
+      .filter((one) => !isReported(one))
+      .map((one) => {
+        const appName = appNameOf(normalizeScannedAppForStore(one), useUIStore.getState().locale);
+        return { appId: one.appId, appName, error: '' };
+      });
+    if (unfinished.length > 0) set({ failedDeletions: [...failedDeletions, ...unfinished] });
   }
 
   function pruneSupersededDrafts(listed: Map<string, KivoAppEntry>): void {
@@ -108,8 +124,10 @@ export const createDiskSlice: StateCreator<AppStoreState, [], [], DiskSlice> = (
     async reconcileFromDiskIndex() {
       if (!hasDesktopAppDiskApi()) return;
       const before = new Set(get().apps);
-      const scanned = (await listAppsOnDisk()).filter(survivesTombstone);
+      const onDisk = await listAppsOnDisk();
+      const scanned = onDisk.filter(survivesTombstone);
       const listed = new Map(scanned.map((one) => [one.appId, normalizeScannedAppForStore(one)]));
+      reportUnfinishedDeletions(onDisk.filter(({ appId }) => !listed.has(appId)));
       mergeListed(listed, before);
       pruneSupersededDrafts(listed);
       const unlisted = [...before].filter((app) => !isDraft(app) && !listed.has(appIdOf(app)));

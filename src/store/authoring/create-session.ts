@@ -148,6 +148,15 @@ export function clearSdkCreateSession(appId: string): void {
   if (!session || session.appId === appId) write(null);
 }
 
+/** For a deleted app: once it is installed again, its chat would send what still waits. */
+export function forgetPrompts(appId: string): void {
+  storeWaitingPrompts(loadWaitingPrompts().filter((session) => session.appId !== appId));
+  clearSdkCreateSession(appId);
+}
+
+const storeWaitingPrompts = (waiting: (ActiveSdkCreateSession | null)[]) =>
+  writePreference(WAITING_PROMPTS_KEY, waiting.length > 0 ? JSON.stringify(waiting) : null);
+
 function save(fields: Omit<ActiveSdkCreateSession, 'startedAt' | 'updatedAt'>): void {
   const prompt = fields.prompt.trim();
   if (!fields.appId || !prompt) return;
@@ -156,7 +165,7 @@ function save(fields: Omit<ActiveSdkCreateSession, 'startedAt' | 'updatedAt'>): 
   const waiting = [...loadWaitingPrompts(), loadActiveSdkCreateSession()].filter(
     (session) => session && session.appId !== fields.appId && isWaiting(session),
   );
-  writePreference(WAITING_PROMPTS_KEY, waiting.length > 0 ? JSON.stringify(waiting) : null);
+  storeWaitingPrompts(waiting);
   write({ startedAt: now, ...previous, ...fields, prompt, updatedAt: now });
 }
 
