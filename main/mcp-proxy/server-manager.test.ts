@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { MCP_ERROR_CODE } from '../../contracts/mcp/invoke.ts';
 import { isRunning, unrulyServer } from '../../testing/tool-servers.ts';
+import { appFilesDir } from '../app-home/app-files-dir.ts';
 import { stopAppWork } from '../app-home/app-work.ts';
 import { appendCrashLog, readRecentCrashes } from './crash-log.ts';
 import { SandboxHeartbeatBroker } from './heartbeat-broker.ts';
@@ -60,6 +61,12 @@ test.each([
     await expectEnded(before);
   },
 );
+
+test("a server can save data where the app's next version leaves them alone", async () => {
+  const { env } = (await open().call('info')).result as { env: Record<string, string> };
+  expect(env.KIVOSTRELL_APP_FILES).toBe(appFilesDir(appId));
+  writeFileSync(join(appFilesDir(appId), 'notes.json'), '[]');
+});
 
 test('a blocked server is replaced although its app keeps calling it', async () => {
   const { call } = open();

@@ -1,8 +1,10 @@
 // One running MCP server: its process tree, and JSON-RPC over its standard input and output.
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
 import { guardTree, killProcessTree, startTree, stopTree } from '@kivostrell/node-kit/process-tree';
 import { withoutModelKeys } from '../../contracts/engine/model-keys.ts';
 import { isRecord } from '../../contracts/records.ts';
+import { appFilesDir } from '../app-home/app-files-dir.ts';
 import { getBundledNodeSpawn } from '../install/bundled-node.ts';
 import { INTERNAL_ERROR, METHOD_NOT_FOUND } from './errors.ts';
 import { ServerOutput } from './server-output.ts';
@@ -55,7 +57,14 @@ export class ServerProcess {
     this.entry = entry;
     this.#onExit = onExit;
     const node = getBundledNodeSpawn();
-    const env = { ...withoutModelKeys(process.env), ...node.env };
+    // What it saves beside its script is gone with the next update or merge.
+    const filesDir = appFilesDir(appId);
+    mkdirSync(filesDir, { recursive: true });
+    const env = {
+      ...withoutModelKeys(process.env),
+      ...node.env,
+      KIVOSTRELL_APP_FILES: filesDir,
+    };
     const child = startTree(node.bin, [entry.script], { cwd: entry.folder, env });
     guardTree(child);
     this.#child = child;
