@@ -2,11 +2,13 @@ import { existsSync } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { APP_NAMES_STORAGE_KEY } from '../../contracts/shell-storage.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { writeRelease } from '../app-branch/release-record.ts';
 import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
 import { beginAppWork } from '../app-home/app-work.ts';
 import { connectPorts } from '../core/ports.ts';
+import { getShellStorage } from '../core/shell-storage.ts';
 import { getAppDatabases } from '../host-services/app-databases.ts';
 import { setAppValue } from '../host-services/app-storage.ts';
 import { createAppDataProvider } from './app-data-provider.ts';
@@ -37,6 +39,9 @@ test('the agent can list the apps and read their data', async () => {
   expect(await listApps()).toEqual({
     apps: [{ appId, name: '笔记', version: '1.0.0', installed: true }],
   });
+  getShellStorage().write(APP_NAMES_STORAGE_KEY, JSON.stringify({ [appId]: 'Diary' }));
+  const renamed = { name: 'Diary', aboutName: expect.stringContaining('only they can change it') };
+  expect((await listApps()).apps).toMatchObject([renamed]);
   expect(await query(' select n FROM t WHERE n = 7')).toEqual({
     rows: [{ n: 7 }],
     rowCount: 1,

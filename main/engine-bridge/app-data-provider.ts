@@ -22,6 +22,7 @@ import { nameOfApp } from '../app-home/app-name.ts';
 import { getAppContainerDir, listAppIds, resolveAppDir } from '../app-home/app-paths.ts';
 import { hasAgentWork } from '../app-home/app-work.ts';
 import { KIVO_JSON, manifestOf } from '../app-home/kivo-json.ts';
+import { readGivenName } from '../core/given-names.ts';
 import { getAppDatabases } from '../host-services/app-databases.ts';
 import { listAppEntries } from '../host-services/app-storage.ts';
 import { engineBridgePorts } from './ports.ts';
@@ -130,6 +131,10 @@ async function evaluateInApp(
   }
 }
 
+/** An agent that is asked to rename such an app would change the manifest, and see no difference. */
+const aboutName =
+  'The user gave it this name in the sidebar, where it hides that of the manifest. So only they can change it: by a right click on the app, and “Rename”.';
+
 async function describeApp(appId: string) {
   const folder = resolveAppRuntimeDirPath(appId);
   if (!folder) return undefined;
@@ -141,6 +146,7 @@ async function describeApp(appId: string) {
   return {
     appId,
     name: nameOfApp(appId),
+    ...(readGivenName(appId) && { aboutName }),
     ...(typeof description === 'string' && { description }),
     ...(typeof version === 'string' && { version }),
     installed: true,
