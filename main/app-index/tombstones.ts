@@ -36,6 +36,9 @@ export function wasDeleted(appId: string): boolean {
   return !isThere && getDeletedAppTombstone(appId) !== null;
 }
 
+/** The ids for which `wasDeleted` is true. */
+export const listDeletedIds = (): string[] => [...readStore().keys()].filter(wasDeleted);
+
 /** For an agent that is about to give the id to another app. */
 export const describeLeftData = (appId: string) =>
   `The id "${appId}" belonged to an app that the user has deleted, and its data are still there. Choose an id that no app has had.`;

@@ -278,7 +278,12 @@ test('a new app of the main chat gets the data of a deleted one only to bring it
   markDeletedAppTombstone(deletedId, { lineage });
   const sendChat = () =>
     call('kivoagent:run', { message: 'Go', appId: 'main-chat', op: 'chat', locale: 'en' });
-  turns = [{ tools: [write(`apps/${deletedId}/index.html`, 'new')] }, { text: 'I see.' }];
+  const command = `mkdir -p ../../apps/${deletedId}/branch`;
+  const attempts = [
+    write(`apps/${deletedId}/index.html`, 'new'),
+    { name: 'terminal', input: { command } },
+  ];
+  turns = [{ tools: attempts }, { text: 'I see.' }];
   await sendChat();
   expect(existsSync(getAppContainerDir(deletedId))).toBe(false);
   expect(JSON.stringify(server.requests.at(-1)?.body)).toContain(lineage);

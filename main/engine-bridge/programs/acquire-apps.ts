@@ -2,16 +2,23 @@
 // that their changes are rolled back with it.
 import { onlyReads } from '@kivostrell/kivoagent/tools/command-rules/command-policy';
 import { listAppIds } from '../../app-home/app-paths.ts';
+import { describeLeftData, listDeletedIds } from '../../app-index/tombstones.ts';
 import { runOpContext } from '../runs/run-scope.ts';
 
 /** `apps` as a whole folder, or with a pattern behind it. */
 const allApps = /(^|[\s"'=/\\])apps([/\\]?(["'\s;|&)]|$)|[/\\][*?[{$])/m;
+
+/** Whether the text has the folder of this very app, not that of "notes-2" for "notes". */
+const names = (place: string, appId: string) =>
+  new RegExp(`apps[/\\\\]${RegExp.escape(appId)}(?![\\w-]|\\.\\w)`).test(place);
 
 /** Throws if the run may not change one of the apps now. */
 export async function acquireNamedApps(line: string, workdir = ''): Promise<void> {
   const work = runOpContext.getStore()?.work;
   if (!work || onlyReads(line)) return;
   const place = `${workdir}\n${line}`.toLowerCase();
+  const deleted = listDeletedIds().find((appId) => names(place, appId.toLowerCase()));
+  if (deleted) throw new Error(describeLeftData(deleted));
   const appIds = await listAppIds();
   const named = appIds.filter((appId) => place.includes(appId.toLowerCase()));
   for (const appId of named) {
