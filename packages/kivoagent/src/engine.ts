@@ -74,10 +74,11 @@ interface LastRequest {
 /** What the user has allowed since the conversation last read texts by others holds for the next request too. */
 function decidedAfter({ sources, commands }: LastRequest): Partial<ToolRun['commands']> {
   const hasReadOthers = sources.has('outside') || sources.has('people');
-  const { mayRunPrograms, changedApps = [], earlier = {} } = commands;
+  const { mayRunPrograms, changedApps = [], earlier = {}, unansweredSince } = commands;
   const before = hasReadOthers ? {} : earlier;
   return {
     earlier: {
+      unansweredSince,
       mayRunPrograms: mayRunPrograms ?? before.mayRunPrograms,
       changedApps: new Set([...changedApps, ...(before.changedApps ?? [])]),
     },
@@ -286,7 +287,7 @@ class Engine implements KivoAgentEngine {
   }
 
   #createCall(run: ToolRun, { toolCallId, name, grant, enter }: CallStart): ToolCall {
-    const { request, signal, emit } = run;
+    const { request, signal, emit, commands } = run;
     const waitForUser: ToolCall['waitForUser'] = async (ask) => {
       enter('awaiting-confirmation');
       const answer = await ask().finally(() => enter('executing'));
@@ -306,6 +307,9 @@ class Engine implements KivoAgentEngine {
         if (isConfirmed) return true;
         const isAllowed = await waitForUser(answer);
         isConfirmed = isAllowed === true;
+        if (isAllowed === undefined) {
+          commands.unansweredSince = commands.earlier?.unansweredSince ?? run.startedAt;
+        }
         return isAllowed;
       },
       isGranted: (scope, target) => {

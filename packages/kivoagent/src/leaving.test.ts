@@ -455,6 +455,21 @@ test('a request that has read a page asks before it changes an app that the user
   ]);
 });
 
+test('a question by phone is the same when it is repeated, with the script that the agent wrote before', async () => {
+  const command = { tools: [terminal('sh a.sh')] };
+  const write = tool('write_file', { path: 'a.sh', content: 'make cakes' });
+  const turns: ModelTurn[] = [{ tools: [page, write] }, command, { text: 'May I?' }, command];
+  home = await openEngine(() => turns.shift() ?? { text: 'ok' }, host);
+  const asked: string[] = [];
+  const request = { appId: 'desktop:feishu', op: 'chat', sessionId: 's', canConfirm: false };
+  const askAtDesktop = async ({ description }: { description: string }) => {
+    asked.push(description);
+    return undefined;
+  };
+  for (const text of ['Make cakes', 'Yes']) await home.say(text, { ...request, askAtDesktop });
+  expect(asked).toEqual([expect.stringContaining('make cakes'), asked[0]]);
+});
+
 test('what a conversation writes after it has read a page is not trusted by the next one', async () => {
   let calls: ReturnType<typeof tool>[] = [];
   home = await openEngine(() => (calls.length > 0 ? { tools: calls.splice(0) } : { text: 'ok' }), {

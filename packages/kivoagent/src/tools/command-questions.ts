@@ -98,7 +98,9 @@ interface Suspicion {
 function suspect(line: string, workdir: string, call: ToolCall, isScript: boolean): Suspicion {
   const { known, commands, startedAt } = call;
   if (!isScript && onlyReadsOrLoads(line, known)) return { command: line, mayBeOthersWish: false };
-  const scripts = isScript ? [line] : newScriptsIn(line, workdir, startedAt);
+  // A yes by phone counts for the same question, but the agent doesn't write its script again.
+  const since = commands.earlier?.unansweredSince ?? startedAt;
+  const scripts = isScript ? [line] : newScriptsIn(line, workdir, since);
   const command = isScript ? line : [line, ...scripts].join('\n\n');
   const isOfOthers = ({ path, isStarted, isListed }: NamedFile) =>
     isStarted

@@ -31,7 +31,7 @@ export function describeCall(toolName: string, input: unknown): string {
 }
 
 export const notAllowed =
-  'Not done: others have written in this chat, and the user has not allowed it at the desktop.';
+  'Not done: others have written in this chat, and the user has not allowed it.';
 
 /**
  * Which files the answer may send, if not any. A page that an earlier run has read does not count: the

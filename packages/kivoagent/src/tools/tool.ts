@@ -64,8 +64,14 @@ export interface ToolRun {
     refusedApps?: string[];
     /** Those that it has changed. */
     changedApps?: Set<string>;
-    /** What holds from earlier requests, as long as this one reads nothing new of others. */
-    earlier?: { mayRunPrograms?: boolean | undefined; changedApps?: ReadonlySet<string> };
+    /** When the run began, or the first of several, whose question nobody has answered yet. */
+    unansweredSince?: number;
+    /** What holds from earlier requests. What they allow ends when this one reads something new of others. */
+    earlier?: {
+      mayRunPrograms?: boolean | undefined;
+      changedApps?: ReadonlySet<string>;
+      unansweredSince?: number | undefined;
+    };
   };
 }
 
