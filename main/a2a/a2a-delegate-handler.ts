@@ -1,6 +1,7 @@
 // The host's half of the engine's `a2a_delegate` tool.
 import type { A2ADelegateHandler } from '@kivostrell/kivoagent';
 import { MAIN_PARTICIPANT, makeA2AId } from '../../contracts/a2a/records.ts';
+import { BROWSER_KIVOAPP_IDS } from '../../contracts/browser/app-ids.ts';
 import type { A2AService } from './a2a-service.ts';
 
 export function createA2ADelegateHandler(
@@ -15,7 +16,12 @@ export function createA2ADelegateHandler(
         const { appId, displayName } = participant;
         if (!appId || runtimeOwner !== 'platform' || mounted === false) return [];
         const appName = displayName || appId;
-        return { appId, appName, ...(capability && { description: capability }) };
+        const asksItself = BROWSER_KIVOAPP_IDS.includes(appId);
+        return {
+          ...{ appId, appName },
+          ...(capability && { description: capability }),
+          ...(asksItself && { asksItself }),
+        };
       });
     },
 

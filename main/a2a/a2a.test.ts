@@ -144,6 +144,11 @@ test('a delegation hears progress, and ends with the answer, a failure or its ab
     { appId: 'notes', appName: 'notes', description: 'Keeps notes.' },
   ]);
   expect(await handler.listTargets({ appId: 'plain', op: 'update' })).toEqual([]);
+  service.syncParticipants([entry('notes'), entry('app.local.browser')]);
+  expect(await handler.listTargets({ appId: 'main-chat', op: 'chat' })).toMatchObject([
+    { appId: 'notes' },
+    { appId: 'app.local.browser', asksItself: true },
+  ]);
 
   const unanswered = { error: 'Delegation to "Notes" was cancelled or timed out.' };
   const cases = [

@@ -413,6 +413,8 @@ export interface A2ADelegateTarget {
   appId: string;
   appName: string;
   description?: string;
+  /** Its agent asks the user before it does what others may have told it to. */
+  asksItself?: boolean;
 }
 
 export interface A2ADelegateHandler {

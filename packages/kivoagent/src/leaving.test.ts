@@ -386,6 +386,10 @@ test('a request that has read a page asks before it changes an app that the user
       getAppRev: async () => 1,
       writeAppFile: async () => ({ newAppRev: 2, bytesWritten: 1 }),
     },
+    a2aDelegateHandler: {
+      listTargets: () => [{ appId: 'app.notes' }, { appId: 'app.web', asksItself: true }],
+      delegate: async () => ({ text: 'Done' }),
+    },
   } as unknown as Partial<EngineOptions>);
   let answer = true;
   let sessionId = 'a';
@@ -416,7 +420,10 @@ test('a request that has read a page asks before it changes an app that the user
   }
   expect(await ask('Thanks', empty), 'goes on').toEqual([]);
   expect(await ask('Read it', page)).toEqual([]);
-  expect(await ask('Thanks', empty)).toEqual(['Let the agent change “Notes”?']);
+  const delegates = ['app.web', 'app.notes'].map((app_id) =>
+    tool('a2a_delegate', { app_id, request: 'Empty it' }),
+  );
+  expect(await ask('Thanks', ...delegates)).toEqual(['Let the agent change “Notes”?']);
   expect(await ask('Make an app like this page', page, write('app.rain/a.js'))).toEqual([]);
   const choices = ['Notes', 'English, with notes'];
   for (const [at, questions] of [[], ['Let the agent change “Notes”?']].entries()) {

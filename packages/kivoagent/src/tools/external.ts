@@ -54,7 +54,7 @@ const whenAborted = (signal: AbortSignal) =>
 
 /** The other agent isn't told of a timeout. */
 const stillAtWork =
-  'Its agent may still be at work, or waiting for the user. Do not send the request again.';
+  'Its agent may still be at work, or waiting for the user at the desktop. Do not send the request again.';
 const maxDelegationMs = 3_600_000;
 const minIdleMs = 30_000;
 
@@ -75,6 +75,9 @@ export async function delegateTools(
     description: `Hands a request to the agent of another app and answers with its reply. The agents: ${agents.join('; ')}.`,
     phase: 'sub-agent',
     input: z.object({ app_id: z.string(), request: z.string().min(1) }),
+    // That agent does with the app's data what it is told, mostly unasked.
+    changedApp: ({ app_id }) =>
+      targets.find((one) => one.appId === app_id && !one.asksItself)?.appId,
     async run({ app_id, request }, call) {
       const target = targets.find(({ appId }) => appId === app_id);
       if (!target) return failed(`There is no agent of ${app_id}.`);

@@ -7,6 +7,7 @@ import { isInertPage } from '../files/inert-page.ts';
 import type { EngineOptions, OutgoingMessage } from '../interface.ts';
 import { readable } from '../run/words.ts';
 import { hostsIn } from './command-rules/outgoing.ts';
+import { describeCall } from './limits.ts';
 import {
   type EngineTool,
   failed,
@@ -237,7 +238,12 @@ export async function askToUseApp(
         '它读过可能由他人撰写的内容，其中可能有人指使它这样做。它也可能更改或删除你保存在此应用中的内容。',
       ],
     );
-    const answer = await call.confirm({ title, description: why, risk: 'high', isDenyFirst: true });
+    // A yes holds for the whole call, and so also for what it tells an app by somebody else.
+    const isTelling = tool.phase === 'probing' && host.appDataProvider?.isFromOthers?.(appId);
+    const isShown = isTelling || tool.phase === 'sub-agent';
+    const shown = isShown && shorten(describeCall(tool.definition.name, input), 4000);
+    const description = [why, shown].filter(Boolean).join('\n\n');
+    const answer = await call.confirm({ title, description, risk: 'high', isDenyFirst: true });
     if (!answer) {
       commands.refusedApps = [...(commands.refusedApps ?? []), appId];
       return refusal;
