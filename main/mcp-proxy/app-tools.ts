@@ -95,9 +95,18 @@ export async function ensureReady(appId: string): Promise<{ ok: true } | ToolCal
 /** False without a server. It runs with the user's rights: throws a `BridgeError` if they refuse that. */
 async function mayUseServer(appId: string): Promise<boolean> {
   if (!(await hasServer(appId))) return false;
-  await requireConsent({ appId }, RUNS_PROGRAMS);
+  const late = Promise.withResolvers<never>();
+  const giveUp = () => late.reject(new BridgeError('PERMISSION_DENIED', unanswered));
+  const timer = setTimeout(giveUp, REPLY_TIMEOUT_MS);
+  // The question stays, and its answer is stored.
+  const consent = requireConsent({ appId }, RUNS_PROGRAMS);
+  await Promise.race([consent, late.promise]).finally(() => clearTimeout(timer));
   return true;
 }
+
+/** The user may be on the phone, or asleep while a task is due. */
+const unanswered =
+  'Not done: the user is asked at the desktop whether this app may run programs, and has not answered yet. Tell them, and call again after a yes.';
 
 /** The script is also missing while a merge moves the app's folders; the lock waits that out. */
 async function hasServer(appId: string): Promise<boolean> {

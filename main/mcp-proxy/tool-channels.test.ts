@@ -1,14 +1,18 @@
 import { join } from 'node:path';
-import { beforeAll, expect, onTestFinished, test } from 'vitest';
+import type { Desktop } from '@kivostrell/desktop-runtime/interface';
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import type { ShadowRegistryEntry } from '../../contracts/ipc/apps-index.ts';
 import { makeEnvelope } from '../../contracts/ipc/mcp-envelope.ts';
 import { POP_UP_REFUSAL } from '../../contracts/review/trial-errors.ts';
 import { writeFiles } from '../../testing/sample-package.ts';
 import { callAsShell } from '../../testing/shell-caller.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { markUnattended } from '../app-access/unattended.ts';
+import { removeShadowEntry, upsertShadowEntry } from '../app-index/shadow-registry.ts';
+import { setDesktop } from '../core/desktop.ts';
 import type { Caller } from '../ipc/registry.ts';
 import { splitToolName } from './engine-transports.ts';
-import { start } from './entry.ts';
+import { invokeAppTool, start } from './entry.ts';
 import { getDesktopInlineConfirmHandle } from './inline-confirm.ts';
 import { readToolKinds } from './tool-declarations.ts';
 import { abortStream, startStream } from './tool-streams.ts';
@@ -103,4 +107,22 @@ test('a stream ends once, and only its own frame can abort it', async () => {
     ['two', 'mcp:tool:stream:id', { seq: 0, data: 7 }],
     ['two', 'mcp:tool:stream:end:id', { done: true }],
   ]);
+});
+
+test('a tool whose app may not run programs yet does not wait for an absent user without end', async () => {
+  const userData = await useTemporaryUserData();
+  const appId = 'app.local.served';
+  writeFiles(join(userData, 'apps', appId), { 'branch/server.js': '' });
+  upsertShadowEntry({ app_id: appId } as ShadowRegistryEntry);
+  onTestFinished(() => void removeShadowEntry(appId));
+  const { promise: never } = Promise.withResolvers();
+  const message = vi.fn(() => never);
+  setDesktop({ dialogs: { message } } as unknown as Desktop);
+  onTestFinished(() => setDesktop(undefined));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const answer = invokeAppTool(appId, { invokeId: '1', toolName: 'add', timestamp: 0 });
+  await vi.waitFor(() => expect(message).toHaveBeenCalled());
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(await answer).toMatchObject({ error: { message: expect.stringContaining('desktop') } });
 });
