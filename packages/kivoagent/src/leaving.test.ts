@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { type EngineHome, openEngine } from '../../../testing/engine-home.ts';
 import type { ModelTurn } from '../../../testing/model-server.ts';
-import type { EngineOptions } from './interface.ts';
+import type { EngineOptions, RunRequest } from './interface.ts';
 
 let home: EngineHome | undefined;
 afterEach(() => home?.close());
@@ -462,20 +462,35 @@ test('a request that has read a page asks before it changes an app that the user
   ]);
 });
 
-test('a question by phone is the same when it is repeated, with the script that the agent wrote before', async () => {
-  const command = { tools: [terminal('sh a.sh')] };
-  const write = tool('write_file', { path: 'a.sh', content: 'make cakes' });
-  const turns: ModelTurn[] = [{ tools: [page, write] }, command, { text: 'May I?' }, command];
-  home = await openEngine(() => turns.shift() ?? { text: 'ok' }, host);
-  const asked: string[] = [];
-  const request = { appId: 'desktop:feishu', op: 'chat', sessionId: 's', canConfirm: false };
-  const askAtDesktop = async ({ description }: { description: string }) => {
-    asked.push(description);
-    return undefined;
-  };
-  for (const text of ['Make cakes', 'Yes']) await home.say(text, { ...request, askAtDesktop });
-  expect(asked).toEqual([expect.stringContaining('make cakes'), asked[0]]);
-});
+test.each([
+  [terminal('sh a.bat'), 'make cakes'],
+  [tool('send_file', { path: 'a.bat' }), 'it may run as a program'],
+])(
+  'a question by phone is the same when it is repeated in the next run: %j',
+  async (call, text) => {
+    const write = tool('write_file', { path: 'a.bat', content: 'make cakes' });
+    const turns: ModelTurn[] = [
+      { tools: [page, write, call] },
+      { text: 'May I?' },
+      { tools: [call] },
+    ];
+    home = await openEngine(() => turns.shift() ?? { text: 'ok' }, host);
+    const asked: string[] = [];
+    const request: Partial<RunRequest> = {
+      ...{ appId: 'desktop:feishu', op: 'chat', sessionId: 's', canConfirm: false },
+      async askAtDesktop({ description }) {
+        asked.push(description);
+        return undefined;
+      },
+    };
+    await home.say('Make cakes', {
+      ...request,
+      heldText: call.name === 'send_file' ? ['people'] : [],
+    });
+    await home.say('Yes', request);
+    expect(asked).toEqual([expect.stringContaining(text), asked[0]]);
+  },
+);
 
 test('what a conversation writes after it has read a page is not trusted by the next one', async () => {
   let calls: ReturnType<typeof tool>[] = [];

@@ -10,6 +10,7 @@ import {
 } from './command-rules/named-files.ts';
 import { onlyReadsOrLoads, receiversOf } from './command-rules/outgoing.ts';
 import { addressesIn, withTextsBehind } from './leaving.ts';
+import { beganAt } from './limits.ts';
 import { locate } from './places.ts';
 import { sourceOf } from './text-sources.ts';
 import { inLocale, type ToolCall } from './tool.ts';
@@ -96,11 +97,9 @@ interface Suspicion {
 }
 
 function suspect(line: string, workdir: string, call: ToolCall, isScript: boolean): Suspicion {
-  const { known, commands, startedAt } = call;
+  const { known, commands } = call;
   if (!isScript && onlyReadsOrLoads(line, known)) return { command: line, mayBeOthersWish: false };
-  // A yes by phone counts for the same question, but the agent doesn't write its script again.
-  const since = commands.earlier?.unansweredSince ?? startedAt;
-  const scripts = isScript ? [line] : newScriptsIn(line, workdir, since);
+  const scripts = isScript ? [line] : newScriptsIn(line, workdir, beganAt(call));
   const command = isScript ? line : [line, ...scripts].join('\n\n');
   const isOfOthers = ({ path, isStarted, isListed }: NamedFile) =>
     isStarted

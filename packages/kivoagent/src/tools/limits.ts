@@ -34,12 +34,20 @@ export const notAllowed =
   'Not done: others have written in this chat, and the user has not allowed it.';
 
 /**
+ * When the agent began what it is at. A yes by phone starts a new run, which repeats the call, but not what was
+ * written for it. The question has to be the same then, or the user would be asked again.
+ */
+export const beganAt = ({ commands, startedAt }: ToolRun): number =>
+  commands.earlier?.unansweredSince ?? startedAt;
+
+/**
  * Which files the answer may send, if not any. A page that an earlier run has read does not count: the
  * user still gets files by asking for them.
  */
-export function fileLimitOf({ request, known, startedAt, outbox }: ToolRun) {
+export function fileLimitOf(run: ToolRun) {
+  const { request, known, outbox } = run;
   const isLimited = known.has('people') || known.hasNew('outside');
   if (!request.askAtDesktop || !isLimited) return undefined;
   const allowed = outbox.map(({ filePath }) => filePath);
-  return { folder: request.appDir, since: startedAt, allowed } satisfies FileLimit;
+  return { folder: request.appDir, since: beganAt(run), allowed } satisfies FileLimit;
 }
