@@ -98,8 +98,12 @@ async function readStorageOf(appId: string, isNewApp: boolean): Promise<WebStora
 async function readInBlankPage(appId: string): Promise<WebStorage> {
   const session = getAppViewManager()?.loader.sessionOf(appId);
   const page = getDesktop().createHiddenPage({ session, removesServiceWorkers: true });
+  const load = () => page.load(appAddress(appId, BLANK_PAGE));
   try {
-    const reading = page.load(appAddress(appId, BLANK_PAGE)).then(() => read(page));
+    // The browser drops open connections while it sets up the copy's session.
+    const reading = load()
+      .catch(load)
+      .then(() => read(page));
     return await withTimeout(reading, TIMEOUT_MS, 'no answer');
   } finally {
     page.destroy();

@@ -96,7 +96,8 @@ const start = async (home?: string) => {
 
 const call: typeof callBridge = async (route, options) => {
   const reply = await callBridge(route, { discoveryPath, ...options });
-  expect(reply, reply.ok ? '' : reply.error).toMatchObject({ ok: true });
+  const reason = reply.ok ? '' : `${reply.error}\n${desktop.output().slice(-2000)}`;
+  expect(reply, reason).toMatchObject({ ok: true });
   return reply;
 };
 /** Of the app itself: a copy that is closing has the same address. */
