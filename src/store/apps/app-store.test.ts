@@ -164,6 +164,18 @@ test('an app that is read from disk during its deletion does not return to the l
   });
   await state().deleteApp(TIMER);
   expect(ids(), 'installed again meanwhile').toEqual([TIMER]);
+
+  // The scan at the start began before the deletion.
+  const slowScan = Promise.withResolvers<ScannedAppEntry[]>();
+  main.appsIndexList.mockReturnValueOnce(slowScan.promise);
+  const listing = [...disk.values()];
+  const reconciling = state().reconcileFromDiskIndex();
+  main.appHtmlDelete.mockImplementation(async (appId) => ({ ok: disk.delete(appId) }));
+  vi.advanceTimersByTime(1);
+  await state().deleteApp(TIMER);
+  slowScan.resolve(listing);
+  await reconciling;
+  expect(state().failedDeletions).toEqual([]);
 });
 
 test("renaming an app keeps what the agent has changed in the branch copy's manifest", async () => {

@@ -127,7 +127,11 @@ export const createDiskSlice: StateCreator<AppStoreState, [], [], DiskSlice> = (
       const onDisk = await listAppsOnDisk();
       const scanned = onDisk.filter(survivesTombstone);
       const listed = new Map(scanned.map((one) => [one.appId, normalizeScannedAppForStore(one)]));
-      reportUnfinishedDeletions(onDisk.filter(({ appId }) => !listed.has(appId)));
+      // What was in the list when the scan began is only being deleted now.
+      const shownIds = new Set([...before].map(appIdOf));
+      const isUnfinished = ({ appId }: ScannedAppEntry) =>
+        !listed.has(appId) && !shownIds.has(appId);
+      reportUnfinishedDeletions(onDisk.filter(isUnfinished));
       mergeListed(listed, before);
       pruneSupersededDrafts(listed);
       const unlisted = [...before].filter((app) => !isDraft(app) && !listed.has(appIdOf(app)));
