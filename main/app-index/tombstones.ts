@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
+import { isUuidV4 } from '../../contracts/publish/lineage-check.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import { getAppContainerDir, getAppsRoot, sanitizeAppId } from '../app-home/app-paths.ts';
 import { getUserDataDir } from '../core/paths.ts';
@@ -39,9 +40,14 @@ export function wasDeleted(appId: string): boolean {
 /** The ids for which `wasDeleted` is true. */
 export const listDeletedIds = (): string[] => [...readStore().keys()].filter(wasDeleted);
 
-/** For an agent that is about to give the id to another app. */
-export const describeLeftData = (appId: string) =>
-  `The id "${appId}" belonged to an app that the user has deleted, and its data are still there. Choose an id that no app has had.`;
+/** For an agent that is about to give the id to another app, or to bring the deleted one back. */
+export function describeLeftData(appId: string): string {
+  const refusal = `The id "${appId}" belonged to an app that the user has deleted, and its data are still there. Choose an id that no app has had.`;
+  const { lineage = '' } = getDeletedAppTombstone(appId) ?? {};
+  // A package may have any text there, which could pass for an order.
+  if (!isUuidV4(lineage)) return refusal;
+  return `${refusal} Only if the user wants that app back with its data, write its manifest.json first, with "meta": {"dna_id": "${lineage}"}.`;
+}
 
 /** What isn't known about the owner stays as it was at an earlier deletion. */
 export function markDeletedAppTombstone(appId: string, owner: DataOwner = {}): void {

@@ -286,7 +286,8 @@ test('a new app of the main chat gets the data of a deleted one only to bring it
   turns = [{ tools: attempts }, { text: 'I see.' }];
   await sendChat();
   expect(existsSync(getAppContainerDir(deletedId))).toBe(false);
-  expect(JSON.stringify(server.requests.at(-1)?.body)).toContain(lineage);
+  const told = JSON.stringify(server.requests.at(-1)?.body).split(lineage);
+  expect(told, 'both attempts are told the way back').toHaveLength(3);
 
   const manifest = JSON.stringify({ name: 'Diary', meta: { dna_id: lineage } });
   const files = { 'manifest.json': manifest, 'index.html': 'again' };

@@ -64,10 +64,6 @@ export function withMainChatFiles(apps: FileBroker): FileBroker {
 function refuseIdOfDeletedApp(appId: string, content: string): void {
   if (!wasDeleted(appId)) return;
   const { lineage = '' } = getDeletedAppTombstone(appId) ?? {};
-  // A package may have any text there, which could pass for an order.
-  const isPlain = isUuidV4(lineage);
-  if (isPlain && content.includes(lineage)) return;
-  const refusal = describeLeftData(appId);
-  const wayBack = `Only if the user wants that app back with its data, write its manifest.json first, with "meta": {"dna_id": "${lineage}"}.`;
-  throw new FileBrokerError('path_denied', isPlain ? `${refusal} ${wayBack}` : refusal);
+  if (isUuidV4(lineage) && content.includes(lineage)) return;
+  throw new FileBrokerError('path_denied', describeLeftData(appId));
 }
