@@ -28,17 +28,16 @@ export function getDeletedAppTombstone(appId: string): DeletedAppTombstone | nul
   return readStore().get(sanitizeAppId(appId)) ?? null;
 }
 
-/**
- * Whether the user deleted the app with this id, and it isn't back. A missing apps root says nothing about
- * its apps: the disk may not be there.
- */
-export function wasDeleted(appId: string): boolean {
-  const isThere = existsSync(getAppContainerDir(appId)) || !existsSync(getAppsRoot());
-  return !isThere && getDeletedAppTombstone(appId) !== null;
-}
+/** Whether the user deleted the app with this id, and it isn't back. */
+export const wasDeleted = (appId: string): boolean =>
+  isMissing(appId) && getDeletedAppTombstone(appId) !== null;
 
-/** The ids for which `wasDeleted` is true. */
-export const listDeletedIds = (): string[] => [...readStore().keys()].filter(wasDeleted);
+/** The ids for which `wasDeleted` is true. Reads the file only once: there can be hundreds. */
+export const listDeletedIds = (): string[] => [...readStore().keys()].filter(isMissing);
+
+/** A missing apps root says nothing about its apps: the disk may not be there. */
+const isMissing = (appId: string) =>
+  !existsSync(getAppContainerDir(appId)) && existsSync(getAppsRoot());
 
 /** For an agent that is about to give the id to another app, or to bring the deleted one back. */
 export function describeLeftData(appId: string): string {
