@@ -11,7 +11,6 @@ import { appAccessPorts } from './app-access/ports.ts';
 import * as appBridge from './app-bridge/entry.ts';
 import { serveAppFrame } from './app-frames/entry.ts';
 import { resolveMount } from './app-home/staging-mounts.ts';
-import { keepVisitorData } from './app-home/visitor-data.ts';
 import * as appIndex from './app-index/entry.ts';
 import { appIndexPorts } from './app-index/ports.ts';
 import { appLifecyclePorts } from './app-lifecycle/ports.ts';
@@ -121,7 +120,6 @@ export function connectSubsystems(shutdown?: Shutdown): void {
       { name: 'MCP server', run: mcpProxy.removeAppTools },
       { name: 'processes', run: hostProcess.endAppProcesses },
       { name: 'shares', run: revokeShares },
-      { name: "visitors' data", run: keepVisitorData },
       { name: 'database', run: (appId) => getAppDatabases().close(appId) },
     ],
     afterDelete: [

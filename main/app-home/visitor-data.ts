@@ -6,6 +6,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { messageOf } from '../../contracts/message-of.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { getAppContainerDir, sanitizeAppId } from './app-paths.ts';
+import { retryableMv } from './win-ebusy-retry.ts';
 
 export const VISITOR_DATA_FILE = 'share-storage.db';
 
@@ -15,18 +16,23 @@ const fileOf = (appId: string) => join(getAppContainerDir(appId), VISITOR_DATA_F
 const keptFileOf = (appId: string) =>
   join(getUserDataDir(), 'app-databases', `${sanitizeAppId(appId)}@${VISITOR_DATA_FILE}`);
 
-/** For an app that is being deleted. Nothing may have the database open. */
-export function keepVisitorData(appId: string): void {
+/** For an app that is being deleted. Nothing may have the database open. Throws if it would be lost. */
+export async function keepVisitorData(appId: string): Promise<void> {
   const file = fileOf(appId);
   if (!existsSync(file)) return;
   if (existsSync(`${file}-wal`)) mergeLog(file);
-  move(file, keptFileOf(appId));
+  const kept = keptFileOf(appId);
+  mkdirSync(dirname(kept), { recursive: true });
+  await retryableMv(file, kept);
 }
 
 /** For an app that is back. */
 export function restoreVisitorData(appId: string): void {
   const kept = keptFileOf(appId);
-  if (existsSync(kept) && !existsSync(fileOf(appId))) move(kept, fileOf(appId));
+  const file = fileOf(appId);
+  if (!existsSync(kept) || existsSync(file)) return;
+  mkdirSync(dirname(file), { recursive: true });
+  renameSync(kept, file);
 }
 
 /** A crash leaves the latest changes in a log beside the database. */
@@ -38,9 +44,4 @@ function mergeLog(file: string): void {
   } catch (error) {
     console.warn(`[app-delete] the log of ${file} is lost:`, messageOf(error));
   }
-}
-
-function move(from: string, to: string): void {
-  mkdirSync(dirname(to), { recursive: true });
-  renameSync(from, to);
 }

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { stopAtEveryFileOperation } from '../../testing/failing-files.ts';
@@ -125,6 +125,10 @@ test("what visitors of a shared app have saved is there again after the app's re
   const contents = files.map((path) => readFileSync(path));
   storage.close(sampleAppId);
   for (const [index, path] of files.entries()) writeFileSync(path, contents[index] ?? '');
+  const obstacle = join(getUserDataDir(), 'app-databases');
+  writeFileSync(obstacle, 'in the way');
+  await expect(deleteApp(sampleAppId), 'they would be lost').rejects.toThrow();
+  rmSync(obstacle);
   await deleteApp(sampleAppId);
   expect(readFiles(getAppContainerDir(sampleAppId))).toEqual({});
   await install();

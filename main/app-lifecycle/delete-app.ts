@@ -8,6 +8,7 @@ import { messageOf } from '../../contracts/message-of.ts';
 import { getAppContainerDir, sanitizeAppId, setActiveAppMode } from '../app-home/app-paths.ts';
 import { stopAppWork } from '../app-home/app-work.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
+import { keepVisitorData } from '../app-home/visitor-data.ts';
 import { retryableMv } from '../app-home/win-ebusy-retry.ts';
 import type { DataOwner } from '../app-index/tombstones.ts';
 import { getUserDataDir } from '../core/paths.ts';
@@ -21,6 +22,7 @@ export async function deleteApp(appId: string): Promise<void> {
   await stopAppWork(id, 'delete');
   const isForgotten = await withContainerLock(id, async () => {
     await runSteps(appLifecyclePorts.beforeDelete, id);
+    await keepVisitorData(id);
     const variant = variantOf(appLifecyclePorts.findUpdateSource(id));
     const owner = { ...(await findOwner(getAppContainerDir(id))), variant };
     await moveAway(getAppContainerDir(id), deletedDir);
