@@ -3,7 +3,9 @@ import { randomUUID } from 'node:crypto';
 import { cp, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import type { SessionRecord } from '@kivostrell/agent-sdk/host';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { loadTranscript, saveTranscript } from '../main/agent-host/transcripts.ts';
 import { buildAppLayoutForBranchOps } from '../main/app-branch/branch-deps.ts';
 import { readMeta } from '../main/app-branch/meta.ts';
 import { executeMerge } from '../main/app-branch/ops.ts';
@@ -23,6 +25,11 @@ import { AppSeqAllocator } from '../main/logs/sequence.ts';
 import { updateConfig } from '../main/marketplace/config.ts';
 import { savePublishRecord } from '../main/marketplace/publish-records.ts';
 import { ToolGrants } from '../main/mcp-proxy/tool-grants.ts';
+import {
+  forgetRuntimeState,
+  readRuntimeState,
+  writeRuntimeState,
+} from '../main/runtime/runtime-state-store.ts';
 import { ShareAudit, VisitorStorage } from '../main/share/databases.ts';
 import { readBetaChannelPref, writeBetaChannelPref } from '../main/updates/channel-preference.ts';
 import { readWechatConfig, writeWechatConfig } from '../main/wechat/config.ts';
@@ -119,6 +126,15 @@ const profileFiles: Record<string, (path: string) => unknown> = {
     writeWechatConfig(
       readWechatConfig() ?? { accountId: 'a', botId: 'a', baseUrl: 'a', enabled: true },
     ),
+  'runtime-state/app.a.json': () => {
+    forgetRuntimeState(getUserDataDir(), 'app.a');
+    const state = readRuntimeState(getUserDataDir(), 'app.a') ?? { runs: 1 };
+    writeRuntimeState(getUserDataDir(), 'app.a', state);
+  },
+  'kivoagent/app-agents/app.a/panel.json': () => {
+    const session = { appId: 'app.a', name: 'panel' } as SessionRecord;
+    saveTranscript(session, loadTranscript(session));
+  },
   'apps/share-audit.db': () => new ShareAudit().dispose(),
   'apps/app.a/share-storage.db': () => {
     const storage = new VisitorStorage();

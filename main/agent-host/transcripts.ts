@@ -1,23 +1,18 @@
 // What the agent panel shows of a session. The engine keeps the model's side of it by itself.
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ChatMessage, SessionRecord } from '@kivostrell/agent-sdk/host';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import { sanitizeAppId } from '../app-home/app-paths.ts';
+import { readStateFile } from '../core/state-file.ts';
 import { openSessions } from '../engine-bridge/engine-bridge.ts';
 import { getAppAgentDir, getKivoAgentSessionDir } from '../engine-bridge/engine-folders.ts';
 
 const fileOf = ({ appId, name }: SessionRecord) => join(getAppAgentDir(appId), `${name}.json`);
 
-export function loadTranscript(session: SessionRecord): ChatMessage[] {
-  try {
-    const messages: unknown = JSON.parse(readFileSync(fileOf(session), 'utf8'));
-    return Array.isArray(messages) ? messages : [];
-  } catch {
-    return [];
-  }
-}
+export const loadTranscript = (session: SessionRecord): ChatMessage[] =>
+  readStateFile(fileOf(session), Array.isArray) ?? [];
 
 export function saveTranscript(session: SessionRecord, messages: readonly ChatMessage[]): void {
   try {

@@ -1,6 +1,6 @@
 // The fingerprints that the user has approved in the shell's dialog. Anybody can compute one, so a
 // schedule's own list counts only as far as it is found here.
-import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import type { ComputeResult, RuntimeCalls } from '../../contracts/ipc/runtime.ts';
@@ -9,6 +9,7 @@ import { isText } from '../../contracts/records.ts';
 import { resolveActiveDir } from '../app-home/app-layout.ts';
 import { sanitizeAppId } from '../app-home/app-paths.ts';
 import { getUserDataDir } from '../core/paths.ts';
+import { readStateFile } from '../core/state-file.ts';
 import { computeCronPreauthFingerprint, preauthFailure } from './cron-fingerprint.ts';
 
 type ApprovalRequest = Parameters<RuntimeCalls['kivoagent:cron:compute-fingerprint']>[0];
@@ -49,13 +50,8 @@ export function isPreauthorized(appId: string, fingerprint: CronPreauthFingerpri
 }
 
 /** A missing or damaged file approves nothing. */
-export function listApprovals(appId: string): CronPreauthFingerprint[] {
-  try {
-    return JSON.parse(readFileSync(fileOf(appId), 'utf8')).filter(Boolean);
-  } catch {
-    return [];
-  }
-}
+export const listApprovals = (appId: string): CronPreauthFingerprint[] =>
+  (readStateFile(fileOf(appId), Array.isArray) ?? []).filter(Boolean);
 
 export function forgetApprovals(appId: string): void {
   rmSync(fileOf(appId), { force: true });

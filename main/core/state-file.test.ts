@@ -1,0 +1,25 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
+import { expect, test, vi } from 'vitest';
+import { isRecord } from '../../contracts/records.ts';
+import { stopAtEveryFileOperation } from '../../testing/failing-files.ts';
+import { getUserDataDir } from './paths.ts';
+import { readStateFile } from './state-file.ts';
+
+test('what a state file held outlasts a read error and the next write', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const path = () => join(getUserDataDir(), 'state.json');
+  const add = (more: object) =>
+    replaceFileSync(path(), JSON.stringify({ ...readStateFile(path(), isRecord), ...more }));
+  const stops = await stopAtEveryFileOperation({
+    prepare: () => add({ first: 1 }),
+    run: () => add({ second: 2 }),
+    check() {
+      const names = readdirSync(getUserDataDir());
+      const texts = names.map((name) => readFileSync(join(getUserDataDir(), name), 'utf8'));
+      expect(texts.join()).toContain('first');
+    },
+  });
+  expect(stops).toBeGreaterThan(0);
+});
