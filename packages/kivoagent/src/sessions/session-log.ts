@@ -1,7 +1,6 @@
 // A session's JSONL log: one line per message. A context line replaces everything before it in the
 // model's view, so a run only loads the log from the last context line on.
 import {
-  appendFileSync,
   closeSync,
   createReadStream,
   existsSync,
@@ -10,10 +9,11 @@ import {
   rmSync,
   statSync,
 } from 'node:fs';
-import { appendFile, copyFile } from 'node:fs/promises';
+import { copyFile } from 'node:fs/promises';
 import type { LanguageModelV4Message } from '@ai-sdk/provider';
 import { atomicWrite } from '@kivostrell/node-kit/atomic-write';
 import { damagedCopyPath } from '@kivostrell/node-kit/damaged-file';
+import { appendLine } from '@kivostrell/node-kit/json-lines';
 import { reportDamage, writePrivate } from '../files/state-file.ts';
 import { storeImages } from './stored-images.ts';
 
@@ -61,21 +61,21 @@ export async function appendMessages(path: string, messages: readonly Message[],
   const lines = stored.map((message) =>
     JSON.stringify({ kind: 'message', at, message, ...(partial && { partial }) }),
   );
-  await appendFile(path, `${lines.join('\n')}\n`);
+  appendLine(path, lines.join('\n'));
   return stored;
 }
 
 /** Synchronous, so that the piece stands before the answer. */
 export function appendStreamed(path: string, text: string): void {
   const line: Line = { kind: 'streamed', at: new Date().toISOString(), text };
-  appendFileSync(path, `${JSON.stringify(line)}\n`);
+  appendLine(path, JSON.stringify(line));
 }
 
 /** Appends a context line. `contextAt` is its byte offset, `stored` are the messages in it. */
 export async function appendContext(path: string, messages: readonly Message[]) {
   const stored = await storeImages(imagesFolderOf(path), messages);
   const contextAt = existsSync(path) ? statSync(path).size : 0;
-  await appendFile(path, `${JSON.stringify({ kind: 'context', messages: stored })}\n`);
+  appendLine(path, JSON.stringify({ kind: 'context', messages: stored }));
   return { contextAt, stored };
 }
 
