@@ -115,7 +115,11 @@ function announceRegistration(appId: string, contentHash: string, appRev: number
 async function mayBeStable(appId: string, runId: string): Promise<boolean> {
   const stable = resolveAppDir(appId, 'main');
   if (!existsSync(stable)) return true;
+  if (hasAgentWork(appId)) return false;
+  const stableHash = await hashAuthoredFiles(stable);
+  // A resumed run delivers again what a quit has let be accepted, but not be reported.
+  if (stableHash === (await hashAuthoredFiles(resolveAppDir(appId, 'branch')))) return true;
   const before = findVersionBefore(appId, runId);
-  if (!before || hasAgentWork(appId) || !(await isResultOf(appId, runId))) return false;
-  return (await hashAuthoredFiles(before)) === (await hashAuthoredFiles(stable));
+  if (!before || !(await isResultOf(appId, runId))) return false;
+  return (await hashAuthoredFiles(before)) === stableHash;
 }

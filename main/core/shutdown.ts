@@ -38,6 +38,7 @@ export function createShutdown(disposals: readonly Disposal[]): Shutdown {
       await Promise.race([running, pause(timeoutMs).done]);
       return;
     }
+    setQuitting();
     running = disposeAll(timeoutMs);
     await running;
   }

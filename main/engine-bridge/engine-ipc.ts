@@ -1,6 +1,7 @@
 // The channels on which the shell reaches the agent engine.
 import type { KivoAgentEngine } from '@kivostrell/kivoagent';
-import type { StartConfig } from '../../contracts/ipc/engine.ts';
+import type { RoutedAgentEvent, StartConfig } from '../../contracts/ipc/engine.ts';
+import { isQuitting } from '../core/quitting.ts';
 import { pushToShell } from '../ipc/push.ts';
 import { handle, handleFrom, handleOrReject } from '../ipc/registry.ts';
 import { registerAgentFiles } from './agent-files.ts';
@@ -41,22 +42,36 @@ export function registerKivoAgentIPC(): void {
 
   handleFrom('kivoagent:run', ['shell'], async (caller, request) => {
     const engine = requireEngine();
+    const send = (event: RoutedAgentEvent) => {
+      if (!isQuitting()) pushToShell('kivoagent:event', event);
+    };
     try {
-      await runForShell(engine, caller, request, (event) => pushToShell('kivoagent:event', event));
-      return { isOver: true };
+      return await replyAtEnd(runForShell(engine, caller, request, send));
     } finally {
       getEngineHost().pushStatus();
     }
   });
-  handleFrom('kivoagent:rejoin-run', ['shell'], async (caller, runId) => {
-    await rejoinRun(caller, runId);
-    return { isOver: true };
-  });
+  handleFrom('kivoagent:rejoin-run', ['shell'], (caller, runId) =>
+    replyAtEnd(rejoinRun(caller, runId)),
+  );
   handleFrom('kivoagent:abort', ['shell'], abortRunsOf);
   handle('kivoagent:confirm-action', (toolCallId, approved) => {
     requireEngine().confirmAction(toolCallId, approved);
     return { ok: true };
   });
+}
+
+/**
+ * A run that a quit cuts off stays in flight for the page, which saves it like that, so that the next start can
+ * offer to go on with it.
+ */
+async function replyAtEnd(over: Promise<void>): Promise<{ isOver: true }> {
+  try {
+    await over;
+    return { isOver: true };
+  } finally {
+    if (isQuitting()) await new Promise(() => {});
+  }
 }
 
 function registerUploads(): void {
