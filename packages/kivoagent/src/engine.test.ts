@@ -1199,6 +1199,19 @@ test('scheduled work leaves its result for the app', async () => {
   await vi.waitFor(() => expect(pushes).toHaveLength(2));
 });
 
+test('the agent is told when a task is really due, in the time of the user', async () => {
+  const at = '2100-01-01T08:00:00Z';
+  const input = { task: 'Remind me to call Ada', at };
+  const { openPushStore } = await import('./jobs/push-store.ts');
+  const { say, server } = await open(
+    [{ tools: [{ name: 'schedule_task', input }] }, { text: 'I will.' }],
+    { pushStore: openPushStore(':memory:') },
+  );
+  await say('Remind me to call Ada at eight on New Year 2100', { appId: 'main-chat', op: 'chat' });
+  const answer = `Scheduled. It is next due on ${new Date(at)}`;
+  expect(JSON.stringify(server.requests.at(-1)?.body.messages)).toContain(answer);
+});
+
 test('a scheduled job that a shutdown cuts off runs again at the next start', async () => {
   const { openPushStore } = await import('./jobs/push-store.ts');
   const pushStore = openPushStore(':memory:');

@@ -51,7 +51,10 @@ export const scheduleTools = [
         { ...time, context, prompt: task, responseMode: 'kivoapp_push' },
         chatOf(request),
       );
-      return reply.ok ? 'Scheduled.' : failed(reply.error);
+      if (!reply.ok) return failed(reply.error);
+      // The agent may have meant another time zone or weekday, and tells the user what it meant.
+      const scheduled = call.jobs.list(chatOf(request)).find(({ id }) => id === reply.scheduleId);
+      return `Scheduled. It is next due on ${scheduled?.nextRun}.`;
     },
   }),
   defineTool({
