@@ -25,11 +25,6 @@ import { AppSeqAllocator } from '../main/logs/sequence.ts';
 import { updateConfig } from '../main/marketplace/config.ts';
 import { savePublishRecord } from '../main/marketplace/publish-records.ts';
 import { ToolGrants } from '../main/mcp-proxy/tool-grants.ts';
-import {
-  forgetRuntimeState,
-  readRuntimeState,
-  writeRuntimeState,
-} from '../main/runtime/runtime-state-store.ts';
 import { ShareAudit, VisitorStorage } from '../main/share/databases.ts';
 import { readBetaChannelPref, writeBetaChannelPref } from '../main/updates/channel-preference.ts';
 import { readWechatConfig, writeWechatConfig } from '../main/wechat/config.ts';
@@ -126,11 +121,6 @@ const profileFiles: Record<string, (path: string) => unknown> = {
     writeWechatConfig(
       readWechatConfig() ?? { accountId: 'a', botId: 'a', baseUrl: 'a', enabled: true },
     ),
-  'runtime-state/app.a.json': () => {
-    forgetRuntimeState(getUserDataDir(), 'app.a');
-    const state = readRuntimeState(getUserDataDir(), 'app.a') ?? { runs: 1 };
-    writeRuntimeState(getUserDataDir(), 'app.a', state);
-  },
   'kivoagent/app-agents/app.a/panel.json': () => {
     const session = { appId: 'app.a', name: 'panel' } as SessionRecord;
     saveTranscript(session, loadTranscript(session));

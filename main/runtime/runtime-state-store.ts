@@ -1,9 +1,8 @@
 // What an app remembers between background runs: one JSON document, read and written whole.
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { replaceFileSync } from '@kivostrell/node-kit/atomic-write';
 import { sanitizeAppId } from '../app-home/app-paths.ts';
-import { readStateFile } from '../core/state-file.ts';
 
 /** By file path. */
 const cache = new Map<string, unknown>();
@@ -14,9 +13,12 @@ export const getRuntimeStateFile = (root: string, appId: string) =>
 /** Null if there is no readable state. */
 export function readRuntimeState(root: string, appId: string): unknown {
   const file = getRuntimeStateFile(root, appId);
-  const state = cache.get(file) ?? readStateFile(file, isThere);
-  if (isThere(state)) cache.set(file, state);
-  return state ?? null;
+  try {
+    if (!cache.has(file)) cache.set(file, JSON.parse(readFileSync(file, 'utf8')));
+    return cache.get(file);
+  } catch {
+    return null;
+  }
 }
 
 export function writeRuntimeState(root: string, appId: string, state: unknown): void {
@@ -25,8 +27,6 @@ export function writeRuntimeState(root: string, appId: string, state: unknown): 
   replaceFileSync(file, JSON.stringify(state));
   cache.set(file, state);
 }
-
-const isThere = (state: unknown): state is NonNullable<unknown> | null => state !== undefined;
 
 /** Call after moving or removing the file. */
 export function forgetRuntimeState(root: string, appId: string): void {
