@@ -112,10 +112,11 @@ test('a lost socket leaves the answers alone, sleep cancels them with a notice, 
   supervisor.suspend();
   await untilShown(interrupted, interrupted, interrupted);
   await expect.poll(feishu.connectionCount).toBe(0);
-  feishu.deliver({ text: 'while asleep' });
+  feishu.deliver({ text: 'while asleep', fields: { create_time: '1798574400000' } });
   expect(await supervisor.start(FEISHU_BOT)).toMatchObject({ state: 'suspended' });
   await supervisor.resume();
   await untilShown(interrupted, interrupted, interrupted, 're: while asleep');
+  expect(runs.at(-1)?.writtenAt).toBe(1798574400000);
 
   // A restart forgets the recent messages, but not which ones were answered.
   await supervisor.stop();

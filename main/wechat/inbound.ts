@@ -23,11 +23,18 @@ export interface WechatInboundMessage {
   userText: string;
   /** A text that the agent had read may have asked for it. */
   holdsOthersText?: boolean;
+  /** The service doesn't tell, so this is when it arrived, or `unknown` after a gap. */
+  writtenAt?: number | 'unknown';
   /** Every answer carries the `contextToken` back. */
   ctx: { accountId: string; chatId: string; contextToken?: string | undefined };
 }
 
 const MIN_POLL_INTERVAL_MS = 1000;
+const MIN_GAP_MS = 120_000;
+
+const nothing = {};
+/** When the service last answered a poll, of any connection. */
+let answeredAt = 0;
 
 interface Updates {
   msgs: WechatUpdateMessage[];
@@ -61,7 +68,7 @@ export async function pollLoop({
     const askedAt = performance.now();
     const updates = await apiPostJson<Updates>(runtime, 'getupdates', body, options).catch(
       (error): Partial<Updates> => {
-        if (isTimeout(error) || signal.aborted) return {};
+        if (isTimeout(error) || signal.aborted) return nothing;
         throw error;
       },
     );
@@ -77,6 +84,11 @@ export async function pollLoop({
       console.warn('[wechat-bridge] the received messages were not noted:', messageOf(error));
     }
     onAnswered();
+    // The service may answer without holding the poll, for example when it is overloaded.
+    const wasHeld = performance.now() - askedAt >= MIN_POLL_INTERVAL_MS;
+    const now = Date.now();
+    const writtenAt = wasHeld || now - answeredAt < MIN_GAP_MS ? now : 'unknown';
+    if (updates !== nothing) answeredAt = now;
     const arrived = (updates.msgs ?? []).flatMap((raw) => {
       const ctx = findOwnChat(runtime, raw);
       return ctx ? { ctx, raw } : [];
@@ -84,10 +96,9 @@ export async function pollLoop({
     for (const { ctx } of arrived) onArrival(ctx);
     for (const { ctx, raw } of arrived) {
       const texts = await Promise.all((raw.item_list ?? []).map(convertItem));
-      onMessage({ wechatMessageId: idOf(raw), userText: texts.join('\n').trim(), ctx });
+      const userText = texts.join('\n').trim();
+      onMessage({ wechatMessageId: idOf(raw), userText, writtenAt, ctx });
     }
-    // The service may answer without holding the poll, for example when it is overloaded.
-    const wasHeld = performance.now() - askedAt >= MIN_POLL_INTERVAL_MS;
     if (!updates.msgs?.length && !wasHeld) {
       await sleep(MIN_POLL_INTERVAL_MS, undefined, { signal }).catch(() => {});
     }

@@ -31,7 +31,7 @@ interface Reply {
 /** Resolves to undefined if the run was cancelled. Never rejects. */
 export async function runAgent(
   context: WechatBridgeContext,
-  { userText, holdsOthersText, ctx }: WechatInboundMessage,
+  { userText, holdsOthersText, writtenAt, ctx }: WechatInboundMessage,
   { command, signal: stopped }: OpenMessage,
   ended: AbortSignal,
 ): Promise<Reply | undefined> {
@@ -59,6 +59,7 @@ export async function runAgent(
       workspaceDir: context.workspaceDir,
       sessionId,
       ...(holdsOthersText && { heldText: ['outside'] }),
+      writtenAt,
       runContext: { source: 'wechat', sessionId, accountId: ctx.accountId, chatId: ctx.chatId },
       signal,
     });

@@ -130,13 +130,15 @@ test('sleep cancels the messages before it, and the next one waits for the endin
   await untilReceived(2);
   supervisor.suspend();
   wechat.deliver('after');
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 });
+  onTestFinished(() => void vi.useRealTimers());
   supervisor.resume();
   await untilReceived(3);
   expect(runs.map(({ signal }) => signal?.aborted)).toEqual([true]);
   await untilShown(interrupted, interrupted);
   release.resolve();
   await untilShown(interrupted, interrupted, 'after');
-  expect(runs).toHaveLength(2);
+  expect(runs.map(({ writtenAt }) => writtenAt)).toEqual([expect.any(Number), 'unknown']);
 });
 
 test('a message that comes before the sleep is noticed is answered', async () => {

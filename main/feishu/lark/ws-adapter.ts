@@ -31,6 +31,8 @@ interface MessageEvent {
     thread_id?: string;
     root_id?: string;
     parent_id?: string;
+    /** In epoch milliseconds. */
+    create_time?: string;
     mentions?: { key?: string; name?: string; id?: { open_id?: string } }[];
   };
 }
@@ -202,6 +204,7 @@ class LarkWSAdapter implements FeishuWSClient {
       userText,
       ...(parent && { parentText: parent.text }),
       quotesOthers: isPassedOn(message) || !isOwnParent,
+      writtenAt: Number(message.create_time) || Date.now(),
       ctx: {
         accountId: DEFAULT_ACCOUNT_ID,
         chatId,

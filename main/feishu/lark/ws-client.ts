@@ -19,6 +19,8 @@ export interface FeishuInboundMessage {
   parentText?: string;
   /** The text quotes messages of somebody other than its sender. */
   quotesOthers?: boolean;
+  /** In epoch milliseconds. The platform keeps messages for a computer that sleeps. */
+  writtenAt: number;
   ctx: FeishuMessageCtx;
 }
 

@@ -48,6 +48,7 @@ export interface DispatchRequest {
   ownWords: string;
   /** Whose text it holds, besides its sender's. */
   heldText?: RunRequest['heldText'];
+  writtenAt?: number;
 }
 
 export interface DispatchResult {
@@ -145,6 +146,7 @@ export function createFeishuBridge(config: FeishuBridgeConfig): FeishuBridge {
         runContext: { source: 'feishu', chatId: request.ctx.chatId },
         hasOtherReaders: request.ctx.chatType !== 'p2p',
         heldText: request.heldText,
+        writtenAt: request.writtenAt,
         signal,
       });
       for await (const event of events) {

@@ -379,8 +379,8 @@ class Engine implements KivoAgentEngine {
       ...(last && decidedAfter(last)),
     };
     this.#lastRequests.set(key, { sources: known.newSources, commands });
-    const { resumedAppIds, isResumed } = request;
-    const note = noteFor({ ...begun, appEvents, resumedAppIds, isResumed });
+    const { resumedAppIds, isResumed, writtenAt } = request;
+    const note = noteFor({ ...begun, appEvents, resumedAppIds, isResumed, writtenAt });
     const memories = recall(request, this.#memory, messages.length === 0);
     return { transcript, known, commands, work, note, memories };
   }

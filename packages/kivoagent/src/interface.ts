@@ -89,6 +89,11 @@ export interface RunRequest {
   pastedTexts?: readonly string[];
   /** The host has put back what an interrupted run had changed in these apps. */
   resumedAppIds?: readonly string[];
+  /**
+   * When the user wrote the message, which may have waited since. `unknown` if that was while this
+   * computer could not be reached.
+   */
+  writtenAt?: number | 'unknown' | undefined;
   /** The user wants to go on with the last run, whose end the host did not see or could not handle. */
   isResumed?: boolean;
   /** Others read the answer, so the run gets none of the user's memories. */

@@ -16,6 +16,9 @@ const interruptions: Record<Interruption, string> = {
   max_rounds: 'Your last run has used up its steps before it was done.',
 };
 
+/** A younger message counts as written now. */
+const MIN_AGE_MS = 120_000;
+
 /** Undefined if the run has completed. */
 export function interruptionOf(
   reason: RunEndReason,
@@ -34,14 +37,25 @@ export function noteFor({
   error,
   resumedAppIds = [],
   isResumed,
+  writtenAt,
 }: {
   appEvents: string[];
   interruption?: Interruption | undefined;
   error?: string | undefined;
   resumedAppIds?: readonly string[] | undefined;
   isResumed?: boolean | undefined;
+  writtenAt?: RunRequest['writtenAt'];
 }): string {
   const parts = [`It is ${new Date().toString()}.`];
+  if (writtenAt === 'unknown') {
+    parts.push(
+      'The user wrote this message while the computer could not be reached, perhaps long ago. Where the day or the time matters, say which one you took.',
+    );
+  } else if (writtenAt && Date.now() - writtenAt > MIN_AGE_MS) {
+    parts.push(
+      `The user wrote this message on ${new Date(writtenAt).toString()}. That is what “today” or “in an hour” in it refers to.`,
+    );
+  }
   if (interruption) parts.push(interruptions[interruption]);
   // The user may ask why. In JSON, it cannot end the note or pass for a part of it.
   if (error) parts.push(`The user was told this reason: ${quote(error)}`);
