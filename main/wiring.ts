@@ -46,7 +46,7 @@ import { appCurrentDocumentHostTools } from './office/entry.ts';
 import { officePorts } from './office/ports.ts';
 import { packageTransferPorts } from './package-transfer/ports.ts';
 import * as runtime from './runtime/entry.ts';
-import { revokeShares } from './share/entry.ts';
+import { findShareLink, revokeShares } from './share/entry.ts';
 import { shellWindowPorts } from './shell-window/ports.ts';
 import { findDesktopUpdate } from './updates/entry.ts';
 import { updatePorts } from './updates/ports.ts';
@@ -165,6 +165,7 @@ export function connectSubsystems(shutdown?: Shutdown): void {
   connectPorts(agentHostPorts, { toolProviders: [appCurrentDocumentHostTools, browserHostTools] });
 
   connectPorts(engineBridgePorts, {
+    findShareLink,
     findAppPage: (appId) => getAppViewManager()?.getViewEntry(appId)?.page,
     providers: [
       debug.createDebugProvider,

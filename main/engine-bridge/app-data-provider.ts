@@ -135,6 +135,10 @@ async function evaluateInApp(
 const aboutName =
   'The user gave it this name in the sidebar, where it hides that of the manifest. So only they can change it: by a right click on the app, and “Rename”.';
 
+/** An agent that is asked to add to the family's list would add to the user's own, unseen by the others. */
+const aboutLink = (link: string) =>
+  `Others use the app at ${link} now, with data that they share there. It is apart from the data in the app here, which your tools for apps work on. So read what they have entered in the browser, at that address, and enter there what they are to see.`;
+
 async function describeApp(appId: string) {
   const folder = resolveAppRuntimeDirPath(appId);
   if (!folder) return undefined;
@@ -142,11 +146,13 @@ async function describeApp(appId: string) {
     (await readManifest(join(folder, 'manifest.json'))) ??
     (await readManifest(join(folder, KIVO_JSON))) ??
     {};
-  const { description, version } = manifest;
+  const { description, version, sharing } = manifest;
+  const link = sharing === undefined ? undefined : await engineBridgePorts.findShareLink(appId);
   return {
     appId,
     name: nameOfApp(appId),
     ...(readGivenName(appId) && { aboutName }),
+    ...(link && { aboutLink: aboutLink(link) }),
     ...(typeof description === 'string' && { description }),
     ...(typeof version === 'string' && { version }),
     installed: true,

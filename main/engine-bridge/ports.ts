@@ -11,8 +11,11 @@ export const engineBridgePorts = definePorts<{
   onPushWaiting(appId: string): void;
   /** The page of the app's live view. */
   findAppPage(appId: string): Pick<Page, 'run' | 'confine'> | undefined;
+  /** Where others use the app now. */
+  findShareLink(appId: string): Promise<string | undefined>;
 }>({
   findAppPage: () => undefined,
+  findShareLink: async () => undefined,
   providers: [],
   toolRouters: [],
   onPushWaiting: () => {},

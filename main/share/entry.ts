@@ -21,6 +21,11 @@ export async function revokeShares(appId: string): Promise<void> {
   void (await findHost())?.runtime.revokeApp(appId);
 }
 
+export async function findShareLink(appId: string): Promise<string | undefined> {
+  const shares = (await findHost())?.runtime.getRegistrations();
+  return shares?.find((share) => share.appId === appId)?.link.wan;
+}
+
 async function findHost(): Promise<ShareHost | undefined> {
   const host = await booting;
   return typeof host === 'string' ? undefined : host;

@@ -116,10 +116,11 @@ test('a read-only share asks for its PIN and refuses writes', async () => {
 test('visitors have the app state in common, and deleting the app ends its share', async () => {
   const appId = 'app.local.counter';
   const script = 'const ready = initState({ count: 0 }); const tag = "</body>";';
-  writeApp(desktop, appId, {
+  const files = {
     'index.html': `<head></head><body><script>${script}</script><iframe src="part.html"></iframe></body>`,
     'part.html': '<head></head>',
-  });
+  };
+  writeApp(desktop, appId, files, { sharing: { share_mode: 'collab' } });
   await desktop.call('appPermissionsSet', appId, 'network', false);
   const { link } = await share(appId);
   const [one, other] = [await newVisitor(), await newVisitor()];
@@ -142,6 +143,13 @@ test('visitors have the app state in common, and deleting the app ends its share
   expect(await one.evaluate('loadData()')).toEqual(both);
   await one.evaluate('mutateState({ notes: [] })');
   expect(await one.evaluate('state')).toEqual({ count: 5, notes: ['tea'] });
+  // What the agent adds to the app at the desktop, they would never see.
+  const { apps } = await desktop.shell.evaluate<{ apps: { aboutLink?: string }[] }>(
+    'desktopAPI.appData.listApps()',
+  );
+  expect(apps.filter(({ aboutLink }) => aboutLink)).toEqual([
+    expect.objectContaining({ appId, aboutLink: expect.stringContaining(link.wan) }),
+  ]);
   const refusals = `Promise.all([
     kivostrell.fs.appRead('a').then((reply) => reply.__error),
     KivoAgent.create().catch((error) => error.code),

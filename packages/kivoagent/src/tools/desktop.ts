@@ -39,7 +39,7 @@ export const appDataTools = {
   listAppStorage: defineTool({
     name: 'app_storage_list',
     description:
-      'Lists what an app keeps in its key-value storage. Of a long value, it shows only the beginning: app_state_read can read the rest, in parts if need be. What visitors of its share link have entered is apart, and no app tool shows it: ask for the link, and open that in the browser.',
+      'Lists what an app keeps in its key-value storage. Of a long value, it shows only the beginning: app_state_read can read the rest, in parts if need be. What visitors of its share link have entered is apart, and no app tool shows it: open the link in the browser, and ask for it if app_list names none.',
     phase: 'reading',
     input: z.object({ app_id: appId, prefix: z.string().optional() }),
     run: async ({ app_id, prefix }, { host }) =>
