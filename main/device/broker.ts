@@ -2,6 +2,7 @@
 import { DeviceError } from '../../contracts/app-bridge/device-result.ts';
 import type { AppApproval } from '../../contracts/ipc/app-permissions.ts';
 import { isText } from '../../contracts/records.ts';
+import { appAccessPorts } from '../app-access/ports.ts';
 import { deviceListHandlers, pageApiHandlers } from './adapters/attached-devices.ts';
 import { bluetoothHandlers } from './adapters/bluetooth.ts';
 import { mdnsHandlers } from './adapters/mdns.ts';
@@ -77,6 +78,8 @@ export async function listApprovals(appId: string): Promise<AppApproval[]> {
 /** Without an id, also forgets the peers that the app trusts: nothing is left to a later app. */
 export async function withdrawApproval(appId: string, id?: string): Promise<void> {
   await unlockKeys(true);
-  getGrantStore().revoke(appId, id);
+  const isWithdrawn = getGrantStore().revoke(appId, id);
   if (id === undefined) forgetPeers(appId);
+  // Until it is loaded anew, the page keeps what it has opened, and could open it again.
+  if (isWithdrawn) appAccessPorts.reloadPages(appId);
 }

@@ -41,9 +41,9 @@ class GrantStore {
     this.#file.write([...others, { version: 1, granted_at: new Date().toISOString(), ...grant }]);
   }
 
-  /** Without a target, all of the app's grants. */
-  revoke(appId: string, target?: string): void {
-    this.#file.remove((one) => one.appId === appId && one.target === (target ?? one.target));
+  /** Without a target, all of the app's grants. Tells whether there was one. */
+  revoke(appId: string, target?: string): boolean {
+    return this.#file.remove((one) => one.appId === appId && one.target === (target ?? one.target));
   }
 
   removeSessionGrants(appId: string): void {

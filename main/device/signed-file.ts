@@ -30,9 +30,12 @@ export class SignedFile<T> {
     replaceFileSync(this.#path, JSON.stringify({ version: 1, hmac, payload }, null, 2));
   }
 
-  remove(isUnwanted: (record: T) => boolean): void {
+  /** Whether there was one. */
+  remove(isUnwanted: (record: T) => boolean): boolean {
     const kept = this.#records.filter((record) => !isUnwanted(record));
-    if (kept.length < this.#records.length) this.write(kept);
+    const isChanged = kept.length < this.#records.length;
+    if (isChanged) this.write(kept);
+    return isChanged;
   }
 
   #readVerified(): T[] | undefined {

@@ -116,6 +116,18 @@ test('the usual read loop ends when its serial port fails', async () => {
   expect(outcome).toEqual({ failedReads: 1, isReadableAgain: true });
 });
 
+test('an app loses an open device at once when the user withdraws "Always"', async () => {
+  await page.evaluate(async () => {
+    const [port] = await navigator.serial.getPorts();
+    await port.open({ baudRate: 9600 });
+  });
+  await desktop.call('appPermissionsWithdraw', appId, `serial:-:-:${portName}`);
+  await expect.poll(() => page.evaluate('navigator.serial.getPorts()')).toEqual([]);
+  await answerPrompts(desktop, 'deny', 'always');
+  expect(await requestPort(page)).toBe('NotFoundError');
+  expect(await requestPort(page)).toBe('chosen');
+});
+
 test('a page that uses a port may ask for another, and hears of unplugging and return', async () => {
   await page.evaluate(async () => {
     const port = await navigator.serial.requestPort();
