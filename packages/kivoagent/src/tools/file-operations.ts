@@ -5,7 +5,7 @@ import { readFile } from 'node:fs/promises';
 import { basename, dirname, extname } from 'node:path';
 import { decodeText, encodeText, isBinary } from '@kivostrell/node-kit/decode-text';
 import { sniffImageMime } from '../images.ts';
-import { findFiles, searchFiles, splitLines } from './file-search.ts';
+import { findFiles, findFilesToSearch, searchFiles, splitLines } from './file-search.ts';
 import { failed, type ToolOutput } from './tool.ts';
 
 const maxReadLength = 100_000;
@@ -80,9 +80,10 @@ export async function searchPath(
 ): Promise<string | ToolOutput> {
   const entry = statSync(target, { throwIfNoEntry: false });
   if (!entry) return failed('There is no such file or folder.');
+  const file = { files: [{ path: basename(target), size: entry.size }], isComplete: true };
   const found = entry.isFile()
-    ? await searchFiles(dirname(target), pattern, basename(target), signal, onFound)
-    : await searchFiles(target, pattern, files, signal, onFound);
+    ? await searchFiles(dirname(target), file, pattern, signal, onFound, maxFileBytes)
+    : await searchFiles(target, await findFilesToSearch(target, files), pattern, signal, onFound);
   if (typeof found === 'string') return failed(found);
   const { lines, notSearched } = found;
   return [...(lines.length > 0 ? lines : ['Nothing matches.']), ...notSearched].join('\n');

@@ -16,6 +16,9 @@ test('a search names what it has left out', async () => {
   );
   expect(await search('invoice', '*.docx')).toMatch(/^Nothing matches.\nNot searched: Offer.docx/);
   expect(await search('invoice', '*.txt')).toBe('Nothing matches.');
+  // The log of a long conversation is named to the agent, and large.
+  const big = searchPath(join(folder, 'big.csv'), 'x', undefined, new AbortController().signal);
+  expect(await big).toMatch(/^big.csv:1: x+$/);
   const gone = join(folder, 'gone');
   expect(await searchPath(gone, 'a', undefined, new AbortController().signal)).toMatchObject({
     content: 'There is no such file or folder.',

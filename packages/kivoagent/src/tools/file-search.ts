@@ -8,17 +8,17 @@ import { documents } from '../files/from-others.ts';
 
 const leftOut = new Set(['node_modules', '.git', '.DS_Store']);
 
-interface FoundFile {
-  path: string;
-  size: number;
+interface FoundFiles {
+  files: { path: string; size: number }[];
+  isComplete: boolean;
 }
 
 /** Lists the files below a folder, breadth first and sorted by name. Symlinks are not followed. */
 export async function findFiles(
   root: string,
   { limit, matches }: { limit: number; matches?: (path: string) => boolean },
-): Promise<{ files: FoundFile[]; isComplete: boolean }> {
-  const files: FoundFile[] = [];
+): Promise<FoundFiles> {
+  const files: FoundFiles['files'] = [];
   const waiting = [root];
   for (let dir = waiting.shift(); dir !== undefined; dir = waiting.shift()) {
     const entries: Dirent[] = await readdir(dir, { withFileTypes: true }).catch(() => []);
@@ -48,8 +48,13 @@ const maxLineLength = 300;
 /** What a long line shows before its match. */
 const leadLength = 100;
 const maxLines = 200;
+/** Of a folder; a file that is named itself is searched if it can be read. */
 const maxFileBytes = 2_000_000;
 const maxFiles = 5_000;
+
+export function findFilesToSearch(folder: string, glob: string | undefined): Promise<FoundFiles> {
+  return findFiles(folder, { limit: maxFiles, ...(glob && { matches: globMatcher(glob) }) });
+}
 
 /**
  * `path:line: text` for every matching line, then what was not searched, or why the search failed: without
@@ -57,23 +62,19 @@ const maxFiles = 5_000;
  */
 export async function searchFiles(
   root: string,
+  { files, isComplete }: FoundFiles,
   pattern: string,
-  glob: string | undefined,
   signal: AbortSignal,
   onFound?: (path: string) => void,
+  maxBytes = maxFileBytes,
 ): Promise<{ lines: string[]; notSearched: string[] } | string> {
   const match = createMatcher(pattern);
   if (typeof match === 'string') return match;
-  const matches = glob ? globMatcher(glob) : undefined;
-  const { files, isComplete } = await findFiles(root, {
-    limit: maxFiles,
-    ...(matches && { matches }),
-  });
   const found: string[] = [];
   const skipped = { documents: [] as string[], large: [] as string[] };
   for (const file of files) {
     signal.throwIfAborted();
-    const isLarge = file.size > maxFileBytes;
+    const isLarge = file.size > maxBytes;
     const bytes = isLarge
       ? undefined
       : await readFile(join(root, file.path)).catch(() => Buffer.of());
