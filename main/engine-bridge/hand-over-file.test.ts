@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { only, openEngine } from '../../testing/engine-home.ts';
@@ -39,6 +39,9 @@ test('a copy makes way only for its own new version, also after a restart, and n
     'Dear Ms Novak! By hand.',
     'Dear Ms Novak, again',
   ]);
+  renameSync(first, join(folder, 'Novak.txt'));
+  await write('Dear Ms Novak, once more', first);
+  expect(JSON.stringify(agent.server.requests.at(-1)?.body)).toContain('was no longer there');
 });
 
 test('Excel can tell the letters of a table', async () => {

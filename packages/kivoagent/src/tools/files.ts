@@ -222,6 +222,7 @@ const sendFileTool = defineTool({
     const refusal = await askToHandOver(filePath, call);
     if (refusal) return refusal;
     const earlierCopy = replaces && (await locate(replaces, call)).absolutePath;
+    const wasThere = earlierCopy && existsSync(earlierCopy);
     const copyPath = await copyForUser(filePath, call, earlierCopy);
     call.sentFiles.add(filePath);
     if (copyPath) call.noteOwnWork([copyPath]);
@@ -230,9 +231,13 @@ const sendFileTool = defineTool({
     call.emit({ type: 'file', ...sent, sizeBytes: file.size });
     const goes = `${sent.fileName} goes to the user with your answer.`;
     if (!copyPath) return goes;
-    const isKept = earlierCopy && earlierCopy !== copyPath && existsSync(earlierCopy);
-    const kept = isKept ? ` ${earlierCopy} stays as well, since they may have changed it.` : '';
-    return `${goes}${kept} Their copy is ${copyPath}. Start each change from it, and name it in \`replaces\` then: they may edit it, and other conversations may write over yours.`;
+    let earlier = '';
+    if (earlierCopy && !wasThere) {
+      earlier = ` ${earlierCopy} was no longer there: if they have moved or renamed it, they still have the old version.`;
+    } else if (earlierCopy && earlierCopy !== copyPath) {
+      earlier = ` ${earlierCopy} stays as well, since they may have changed it.`;
+    }
+    return `${goes}${earlier} Their copy is ${copyPath}. Start each change from it, and name it in \`replaces\` then: they may edit it, and other conversations may write over yours.`;
   },
 });
 
