@@ -190,12 +190,14 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
   for (const [index, [, content]] of cases.entries()) {
     writeFileSync(join(home, `file-${index}`), content);
   }
+  writeFileSync(join(home, '.~lock.file-4#'), '');
   await say('Read the briefs', { op: 'chat' });
 
   const results = server.requests[1]?.body.messages.at(-1).content;
   for (const [index, [name, , result]] of cases.entries()) {
     expect(results[index].content, name).toContain(result);
   }
+  expect(results[4].content).toMatch(/^\(The user has this document open/);
   const images = results.slice(cases.length);
   expect(images, 'the page without text').toMatchObject([{ type: 'image' }]);
 });

@@ -1,4 +1,6 @@
 // Tools that read office documents and PDF files as text. Each agent applies its own path rules.
+import { existsSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { z } from 'zod';
 import { readDocument } from '../documents/read-document.ts';
 import { DOCUMENT_TOOLS, documentReaders } from '../documents/readers.ts';
@@ -6,6 +8,16 @@ import { findReadProblem } from './file-operations.ts';
 import { type BaseCall, defineTool, type EngineTool, failed, type ToolReply } from './tool.ts';
 
 const maxFileBytes = 100_000_000;
+const openNote =
+  '(The user has this document open, perhaps with unsaved changes. Before you change it, ask them to save and close it: else one of you writes over the other.)';
+
+/** Office programs put a small file beside each document that they have open. */
+function isOpenElsewhere(path: string): boolean {
+  const name = basename(path);
+  // Word replaces the first letters of longer names.
+  const marks = [`.~lock.${name}#`, `~$${name}`, `~$${name.slice(2)}`];
+  return marks.some((mark) => existsSync(join(dirname(path), mark)));
+}
 
 /** `open` returns the absolute path, or the reply to a call that may not read it. */
 export const createDocumentTools = <Call extends BaseCall>(
@@ -27,7 +39,8 @@ export const createDocumentTools = <Call extends BaseCall>(
         if (problem) return failed(problem);
         const reply = await readDocument({ reader, absolutePath, offset }, call.signal);
         if ('error' in reply) return failed(`${path} cannot be read: ${reply.error}.`);
-        const { text: content, images } = reply;
+        const { text, images } = reply;
+        const content = isOpenElsewhere(absolutePath) ? `${openNote}\n${text}` : text;
         return { content, images: images.map((data) => ({ mediaType: 'image/jpeg', data })) };
       },
     }),
