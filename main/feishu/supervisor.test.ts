@@ -328,6 +328,11 @@ test('the agent gets the message that its owner replies to, with its file', asyn
   feishu.stub(/messages\/om_card\?/, { data: { items: [{ msg_type: 'interactive', ...card }] } });
   await deliver({ text: 'Do it', fields: { parent_id: 'om_card' } });
   await expect.poll(() => runs[1]?.heldText).toEqual(['people']);
+
+  // A deleted message has nobody's words. Otherwise the chat would ask before all that follows.
+  await deliver({ text: 'And this?', fields: { parent_id: 'om_gone' } });
+  await expect.poll(() => runs[2]?.message).toContain('could not be read');
+  expect(runs[2]?.heldText).toBeUndefined();
 });
 
 test('a claim takes only its chats from the agent, and only until it expires', async () => {

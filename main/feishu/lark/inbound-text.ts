@@ -140,7 +140,13 @@ export async function readParent(
   client: LarkRestClient,
   parentId: string,
   isFromOwner: () => Promise<boolean>,
-): Promise<{ text: string; senderId?: string | undefined; isPassedOn?: boolean }> {
+): Promise<{
+  text: string;
+  senderId?: string | undefined;
+  isPassedOn?: boolean;
+  /** So nobody's words are in the text. */
+  isUnread?: boolean;
+}> {
   try {
     const { items } = await requestMessages(client, parentId);
     const [parent] = items ?? [];
@@ -156,7 +162,7 @@ export async function readParent(
     };
   } catch (error) {
     const text = `[This replies to a message that could not be read: ${messageOf(error)}]`;
-    return { text };
+    return { text, isUnread: true };
   }
 }
 

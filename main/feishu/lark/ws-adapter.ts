@@ -194,6 +194,7 @@ class LarkWSAdapter implements FeishuWSClient {
     ]);
     const isOwnParent =
       !parent ||
+      parent.isUnread ||
       parent.senderId === this.#credentials.appId ||
       (parent.senderId === senderOpenId && !parent.isPassedOn);
     const mentions = (message.mentions ?? []).flatMap(({ id, name }) =>
