@@ -54,6 +54,25 @@ test("one visitor's changes are applied to what others have saved", () => {
       { 1: 'theirs', 2: 'theirs' },
       { 1: 'theirs', 2: 'theirs' },
     ],
+    // Two bookings of one seat, and two answers for one day
+    [
+      [],
+      [{ id: 1, who: 'Mia', phone: '55' }],
+      [{ id: 1, who: 'Leo', phone: '' }],
+      [{ id: 1, who: 'Leo', phone: '' }],
+    ],
+    [
+      [],
+      [{ id: 1, mia: 'yes', leo: '' }],
+      [{ id: 1, mia: '', leo: 'yes' }],
+      [{ id: 1, mia: 'yes', leo: 'yes' }],
+    ],
+    [
+      null,
+      { title: 'mine', mia: 1 },
+      { title: 'theirs', leo: 1 },
+      { title: 'theirs', leo: 1, mia: 1 },
+    ],
     [{ 1: null }, { 1: { row: 1 } }, { 1: { row: 1, by: 'b' } }, { 1: { row: 1, by: 'b' } }],
     [{ 1: 'old' }, { 1: 'mine' }, { 1: 'theirs' }, { 1: 'mine' }],
     [{ a: 1, b: 1 }, { b: 1 }, { a: 1, b: 2, c: 3 }, { b: 2, c: 3 }],

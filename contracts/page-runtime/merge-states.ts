@@ -32,6 +32,14 @@ export function mergeStates(base: unknown, mine: unknown, theirs: unknown): unkn
     return Object.fromEntries(merged.filter(([, value]) => value !== undefined));
   };
 
+  const isFree = (value: unknown) => value === undefined || value === null || value === '';
+  /** Two bookings of one seat, say, of which only one can stay: a mix would name the wrong phone number. */
+  const differInText = (own: Record, other: Record) =>
+    Object.entries(own).some(([name, value]) => {
+      const isText = [value, other[name]].every((one) => one && typeof one === 'string');
+      return isText && value !== other[name];
+    });
+
   const hasId = (entry: unknown) => isRecord(entry) && entry.id !== undefined;
   /** An entry is known by its id, or else by what it says. */
   const idOf = (entry: unknown) => (hasId(entry) ? `id ${(entry as Record).id}` : textOf(entry));
@@ -85,7 +93,9 @@ export function mergeStates(base: unknown, mine: unknown, theirs: unknown): unkn
   function merge(old: unknown, own: unknown, other: unknown): unknown {
     if (isSame(own, old)) return other;
     if (isSame(other, old)) return own;
-    if (isRecord(own) && isRecord(other)) return mergeRecords(old, own, other);
+    if (isRecord(own) && isRecord(other)) {
+      return isFree(old) && differInText(own, other) ? other : mergeRecords(old, own, other);
+    }
     if (Array.isArray(own) && Array.isArray(other)) {
       return mergeLists(Array.isArray(old) ? old : [], own, other);
     }
@@ -94,8 +104,7 @@ export function mergeStates(base: unknown, mine: unknown, theirs: unknown): unkn
       if (Math.abs(step) === 1) return other + step;
     }
     // Who has taken a free place was told so, and keeps it.
-    const wasFree = old === undefined || old === null || old === '';
-    return wasFree && own && other ? other : own;
+    return isFree(old) ? other || own : own;
   }
-  return merge(base, mine, theirs);
+  return merge(base ?? {}, mine, theirs);
 }
