@@ -1,4 +1,5 @@
 import { runInNewContext } from 'node:vm';
+import { CLOSE_REPLACED } from '@kivostrell/share-relay/protocol';
 import { expect, test } from 'vitest';
 import { generateRuntimeScriptBlock } from '../../../contracts/page-runtime/state-runtime.ts';
 import { isRecord } from '../../../contracts/records.ts';
@@ -201,4 +202,26 @@ test('a page in a background tab asks for the PIN once it is shown, and what it 
   document.visibilityState = 'hidden';
   events.dispatchEvent(new Event('visibilitychange'));
   expect(sent).toEqual(['auth.pin', 'storage.get', 'storage.set']);
+});
+
+test('a page whose duplicate has taken its connection connects again when the visitor returns to it', () => {
+  const events = new EventTarget();
+  const sockets: { onclose: (event: object) => void }[] = [];
+  class Socket {
+    onclose = nothing;
+    constructor() {
+      sockets.push(this);
+    }
+    close() {}
+  }
+  const document = { ...pageDocument, visibilityState: 'visible' };
+  const addEventListener = events.addEventListener.bind(events);
+  openVisitorPage(Socket, { document, addEventListener });
+  sockets[0]?.onclose({ code: CLOSE_REPLACED });
+  const counts = ['hidden', 'visible', 'hidden'].map((visibilityState) => {
+    Object.assign(document, { visibilityState });
+    events.dispatchEvent(new Event('visibilitychange'));
+    return sockets.length;
+  });
+  expect(counts).toEqual([1, 2, 2]);
 });

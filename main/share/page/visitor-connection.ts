@@ -90,7 +90,7 @@ export function connectToHost(
     if (socket || finalError) return;
     clearTimeout(retryTimer);
     if (isPromptBlocked()) {
-      addEventListener('visibilitychange', connect, { once: true });
+      connectOnReturn();
       return;
     }
     const own = new WebSocket(config.wsUrl, protocols);
@@ -108,10 +108,17 @@ export function connectToHost(
     };
     own.onclose = ({ code }) => {
       if (socket !== own) return;
-      // Two pages with one visitor id would replace each other forever; the next call reconnects.
-      if (code === constants.closeReplaced) disconnect({ repeatsCalls: false });
-      else reconnect();
+      if (code !== constants.closeReplaced) return reconnect();
+      // Two pages with one visitor id, such as a duplicated tab, would replace each other forever.
+      disconnect({ repeatsCalls: false });
+      connectOnReturn();
     };
+  }
+
+  /** When the visitor comes back to this tab. */
+  function connectOnReturn(): void {
+    const check = () => (document.visibilityState === 'hidden' ? connectOnReturn() : connect());
+    addEventListener('visibilitychange', check, { once: true });
   }
 
   function reconnect(): void {
