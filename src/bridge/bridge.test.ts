@@ -363,8 +363,10 @@ test('each chat says who ended its run: the user, or a merge of its app', async 
   expect(texts()).toEqual(['user: One', 'user: Two', 'assistant: Stopped']);
   expect(texts(edit).slice(-2)).toEqual(['user: Make it red', 'assistant: Stopped']);
   await sendMessage('Three', main);
-  emit(requests.at(-1), ended('', { reason: 'aborted', endedBy: 'merge' }));
+  emit(requests.at(-1), ended('', { reason: 'aborted', endedBy: 'merge', resumable: true }));
   await vi.waitFor(() => expect(texts().at(-1)).toContain('because the app was merged'));
+  await vi.waitFor(() => expect(runs.current).toBeNull());
+  expect(useUIStore.getState().activeGate).toBeNull();
 });
 
 test("a stop ends the chat's build, but not a creation in the app builder", async () => {

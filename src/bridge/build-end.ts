@@ -11,7 +11,7 @@ import { t } from '../store/translate.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import { abandonRepair, handleKivoAgentAppReady, isDeliveryRepair } from './app-ready.ts';
 import type { ReadyMarker } from './delivery/apply-patch.ts';
-import { displayNameOf, findInstalledApp } from './delivery/build-tracking.ts';
+import { displayNameOf, dropBuildSession, findInstalledApp } from './delivery/build-tracking.ts';
 import { claimsFinishedApp } from './delivery/completion-claim.ts';
 import { runs } from './run-dispatch.ts';
 import { type CurrentRun, isBuildRun, isFromUser, type PendingRun } from './run-types.ts';
@@ -23,6 +23,10 @@ export async function endBuild(
   run: CurrentRun,
   ended: Omit<RunEndedEvent, 'runId'>,
 ): Promise<void> {
+  if (ended.endedBy) {
+    if (isDeliveryRepair(run)) abandonRepair(run.appId);
+    return dropBuildSession();
+  }
   if (ended.reason !== 'completed') {
     if (isBuildRun(run) && ended.reason === 'timeout' && !ended.resumable) {
       showRetryGate(run, 'timeout');

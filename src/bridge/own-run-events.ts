@@ -77,9 +77,9 @@ async function endRun(
     const content = t(endTexts[event.endedBy]);
     useChatStore.getState().addMessage(run.agentId, { role: 'assistant', content });
   }
-  // A run that the user stopped never gets here, so an aborted run counts as interrupted too. A card has told
-  // of a repair, whose chat the user may not see.
-  const isInterrupted = event.reason !== 'completed' && event.resumable;
+  // A run that the user stopped never gets here, so an aborted run counts as interrupted too, unless the user
+  // has merged, replaced or deleted its app. A card has told of a repair, whose chat the user may not see.
+  const isInterrupted = event.reason !== 'completed' && event.resumable && !event.endedBy;
   if (isInterrupted && run.source !== 'feedback') runs.finishInterrupted(run);
   else runs.finish();
 }
