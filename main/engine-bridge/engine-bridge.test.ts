@@ -280,14 +280,16 @@ test('a new app of the main chat gets the data of a deleted one only to bring it
     call('kivoagent:run', { message: 'Go', appId: 'main-chat', op: 'chat', locale: 'en' });
   const command = `mkdir -p ../../apps/${deletedId}/branch`;
   const attempts = [
+    { name: 'app_list', input: {} },
     write(`apps/${deletedId}/index.html`, 'new'),
     { name: 'terminal', input: { command } },
   ];
   turns = [{ tools: attempts }, { text: 'I see.' }];
   await sendChat();
   expect(existsSync(getAppContainerDir(deletedId))).toBe(false);
-  const told = JSON.stringify(server.requests.at(-1)?.body).split(lineage);
-  expect(told, 'both attempts are told the way back').toHaveLength(3);
+  const sent = JSON.stringify(server.requests.at(-1)?.body);
+  expect(sent).toContain(`their data are still there: ${deletedId}`);
+  expect(sent.split(lineage), 'both attempts are told the way back').toHaveLength(3);
 
   const manifest = JSON.stringify({ name: 'Diary', meta: { dna_id: lineage } });
   const files = { 'manifest.json': manifest, 'index.html': 'again' };
