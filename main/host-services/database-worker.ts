@@ -6,7 +6,7 @@ import { Worker } from 'node:worker_threads';
 import type { QueriedRows } from '../../contracts/ipc/host-services.ts';
 import { DB_MAX_QUERY_ROWS, DB_MAX_QUOTA_BYTES } from '../../contracts/limits.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { skipSqlBlanks } from '../../contracts/sql-text.ts';
+import { skipSqlBlanks, sqlWordAt } from '../../contracts/sql-text.ts';
 import { onDamagedFile } from '../core/damage-reports.ts';
 import {
   openOrReplace,
@@ -35,14 +35,20 @@ export interface StatementOutcome {
 const maxResultMiB = 64;
 const quotaError = `Database size exceeds ${DB_MAX_QUOTA_BYTES / 1024 / 1024}MB quota`;
 const SQLITE_FULL = 13;
+/** Between two changes in a transaction. */
+const maxPauseMs = 5000;
 
 const [, , path = ''] = process.argv;
 let database: DatabaseSync | undefined;
+let pause: NodeJS.Timeout | undefined;
+/** The transaction was committed in a pause, so its own COMMIT is still to come. */
+let isCommitted = false;
 
 onDamagedFile((report) => process.send?.(report));
 
 process.on('message', (statement: Statement) => {
   const outcome = attempt(statement);
+  if (statement.kind === 'exec') commitInPause();
   const message = { ...outcome, isInTransaction: database?.isTransaction ?? false };
   // The main process may have ended. The statements that it has sent still run.
   process.send?.(message, undefined, undefined, () => {});
@@ -53,6 +59,24 @@ process.on('disconnect', () => database?.close());
 process.on('SIGINT', () => {});
 watchParent();
 process.send?.('started', undefined, undefined, () => {});
+
+/**
+ * An error in an app's code can keep it from ending a transaction. Its page goes on, and all that it saves
+ * from then on would be lost when the database is closed.
+ */
+function commitInPause(): void {
+  clearTimeout(pause);
+  if (!database?.isTransaction) return;
+  isCommitted = false;
+  pause = setTimeout(() => {
+    try {
+      database?.exec('COMMIT');
+      isCommitted = true;
+    } catch (error) {
+      console.warn(`[database] ${path} keeps its transaction open: ${messageOf(error)}`);
+    }
+  }, maxPauseMs).unref();
+}
 
 function attempt(
   statement: Statement,
@@ -122,6 +146,10 @@ function exec(sql: string, values: SQLInputValue[]): { changes: number; lastInse
   const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
   if (size > DB_MAX_QUOTA_BYTES) throw new Error(quotaError);
   const statement = prepare(sql);
+  if (isCommitted && ['COMMIT', 'END'].includes(sqlWordAt(sql, skipSqlBlanks(sql)))) {
+    isCommitted = false;
+    return { changes: 0, lastInsertRowid: 0 };
+  }
   const changesBefore = countAllChanges();
   const { changes, lastInsertRowid } = statement.run(...values);
   // A statement that can change no rows, such as CREATE TABLE, reports those of the one before.
