@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSy
 import { join } from 'node:path';
 import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { AppPermissionEntry } from '../../contracts/ipc/app-permissions.ts';
 import type { AuditInstallContext } from '../../contracts/ipc/package-transfer.ts';
 import { writeApp } from '../../testing/app-views.ts';
 import { callAsShell } from '../../testing/shell-caller.ts';
@@ -13,6 +14,8 @@ import { start } from './entry.ts';
 import { AUDIT_LOG_MAX_BYTES, appendCapabilityGrantAudit } from './grant-audit.ts';
 import { AppPermissionService, getAppPermissions } from './permission-store.ts';
 import { appAccessPorts } from './ports.ts';
+
+start();
 
 test('decisions are kept per app, and defaults apply until the user decides', async () => {
   const file = join(await useTemporaryUserData(), 'new', 'permissions.json');
@@ -40,7 +43,6 @@ test('an app loses at once what it does with a capability that is switched off',
     endPrograms: () => effects.push('end'),
   });
   onTestFinished(restore);
-  start();
   const effectsOf = async (capability: string, granted: boolean) => {
     effects.length = 0;
     await callAsShell('app-permissions:set', 'app.local.a', capability, granted);
@@ -56,6 +58,22 @@ test('an app loses at once what it does with a capability that is switched off',
     expect(await effectsOf(capability, false), capability).toBe(whenOff);
     expect(await effectsOf(capability, false), capability).toBe('');
     expect(await effectsOf(capability, true), capability).toBe(whenOn);
+  }
+});
+
+test('the switches show that an answer about one right to run programs counts for the others', async () => {
+  await useTemporaryUserData();
+  const [asked, other] = ['host.process.daemon', 'host.process.stream'];
+  const isOn = async () => {
+    const declared = [asked, other];
+    const reply = await callAsShell('app-permissions:list', 'app.local.a', declared);
+    const { permissions } = reply as { permissions: AppPermissionEntry[] };
+    return permissions.map(({ granted, source }) => `${granted} ${source}`);
+  };
+  expect(await isOn()).toEqual(['true manifest-default', 'true manifest-default']);
+  for (const answer of [false, true]) {
+    await callAsShell('app-permissions:set', 'app.local.a', asked, answer);
+    expect(await isOn()).toEqual([`${answer} stored`, `${answer} stored`]);
   }
 });
 
