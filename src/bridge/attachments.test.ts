@@ -79,7 +79,7 @@ test('a message includes the files attached since the last text', async () => {
   expect(message).toEqual([
     {
       type: 'text',
-      text: '<!--KIVOSTRELL_SYSTEM-->\nThe user has attached these files:\n- cat.png: /cat.png\n- a b .txt: /a.txt\n<!--/KIVOSTRELL_SYSTEM-->\nHi',
+      text: '<!--KIVOSTRELL_SYSTEM-->\nThe user has attached copies of these files:\n- cat.png: /cat.png\n- a b .txt: /a.txt\n<!--/KIVOSTRELL_SYSTEM-->\nHi',
     },
     {
       type: 'image',

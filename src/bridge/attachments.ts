@@ -79,7 +79,7 @@ export function composeRunMessage(
     const name = inOneLine(originalName);
     return name ? `- ${name}: ${path}` : `- ${path}`;
   });
-  if (lines.length > 0) lines.unshift('The user has attached these files:');
+  if (lines.length > 0) lines.unshift('The user has attached copies of these files:');
   if (droppedCount > 0) lines.push(`${droppedCount} attached image(s) could not be read.`);
   lines.push(...hints);
   // The chat hides this block; only the agent reads it.

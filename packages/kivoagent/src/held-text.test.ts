@@ -85,7 +85,7 @@ const appAgent = { memory: 'none', commands: 'none', isTold: false } as const;
 const atDesktop = { canConfirm: false, askAtDesktop: async () => false };
 
 const attach = (name: string) =>
-  `<!--KIVOSTRELL_SYSTEM-->\nThe user has attached these files:\n- ${name}: uploads/1-a.txt\n<!--/KIVOSTRELL_SYSTEM-->\nWhere are the invoices?`;
+  `<!--KIVOSTRELL_SYSTEM-->\nThe user has attached copies of these files:\n- ${name}: uploads/1-a.txt\n<!--/KIVOSTRELL_SYSTEM-->\nWhere are the invoices?`;
 
 const kinds: Record<string, Kind> = {
   'the main chat': { ...chat, ...free },
