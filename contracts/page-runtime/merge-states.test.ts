@@ -67,6 +67,13 @@ test("one visitor's changes are applied to what others have saved", () => {
       [{ id: 1, mia: '', leo: 'yes' }],
       [{ id: 1, mia: 'yes', leo: 'yes' }],
     ],
+    // Two lists for one day
+    [
+      {},
+      { monday: { begun: '9:01', tasks: ['mine'] } },
+      { monday: { begun: '9:00', tasks: ['theirs'] } },
+      { monday: { begun: '9:00', tasks: ['mine', 'theirs'] } },
+    ],
     [
       null,
       { title: 'mine', mia: 1 },

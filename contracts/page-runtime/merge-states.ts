@@ -33,8 +33,15 @@ export function mergeStates(base: unknown, mine: unknown, theirs: unknown): unkn
   };
 
   const isFree = (value: unknown) => value === undefined || value === null || value === '';
-  /** Two bookings of one seat, say, of which only one can stay: a mix would name the wrong phone number. */
-  const differInText = (own: Record, other: Record) =>
+  const holdsEntries = (record: Record) =>
+    Object.values(record).some((value) => typeof value === 'object' && value !== null);
+  /**
+   * Two bookings of one seat, say, of which only one can stay: a mix would name the wrong phone number. But of
+   * two lists for one day, all entries stay, though each names another time at which it was begun.
+   */
+  const excludeEachOther = (own: Record, other: Record) =>
+    !holdsEntries(own) &&
+    !holdsEntries(other) &&
     Object.entries(own).some(([name, value]) => {
       const isText = [value, other[name]].every((one) => one && typeof one === 'string');
       return isText && value !== other[name];
@@ -94,7 +101,7 @@ export function mergeStates(base: unknown, mine: unknown, theirs: unknown): unkn
     if (isSame(own, old)) return other;
     if (isSame(other, old)) return own;
     if (isRecord(own) && isRecord(other)) {
-      return isFree(old) && differInText(own, other) ? other : mergeRecords(old, own, other);
+      return isFree(old) && excludeEachOther(own, other) ? other : mergeRecords(old, own, other);
     }
     if (Array.isArray(own) && Array.isArray(other)) {
       return mergeLists(Array.isArray(old) ? old : [], own, other);
