@@ -175,7 +175,7 @@ test('what apps have just saved is kept when the program quits', async () => {
 });
 
 test('what an app saves after its code has broken off inside a transaction is kept', async () => {
-  const own = new AppDatabases();
+  const own = new AppDatabases(undefined, 1000);
   await own.exec('broken', 'CREATE TABLE t (x)');
   await own.exec('broken', 'BEGIN');
   await own.exec('broken', "INSERT INTO t VALUES ('first')");

@@ -31,8 +31,8 @@ export class DatabaseProcess {
   #isInTransaction = false;
   #isOpen = true;
 
-  constructor(path: string, timeLimitMs: number) {
-    this.#child = fork(new URL('./database-worker.ts', import.meta.url), [path], {
+  constructor(path: string, timeLimitMs: number, maxPauseMs: number) {
+    this.#child = fork(new URL('./database-worker.ts', import.meta.url), [path, `${maxPauseMs}`], {
       execArgv: ['--no-warnings'],
       serialization: 'advanced',
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],

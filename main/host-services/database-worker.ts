@@ -35,10 +35,8 @@ export interface StatementOutcome {
 const maxResultMiB = 64;
 const quotaError = `Database size exceeds ${DB_MAX_QUOTA_BYTES / 1024 / 1024}MB quota`;
 const SQLITE_FULL = 13;
-/** Between two changes in a transaction. */
-const maxPauseMs = 5000;
 
-const [, , path = ''] = process.argv;
+const [, , path = '', maxPauseMs] = process.argv;
 let database: DatabaseSync | undefined;
 let pause: NodeJS.Timeout | undefined;
 /** The transaction was committed in a pause, so its own COMMIT is still to come. */
@@ -75,7 +73,7 @@ function commitInPause(): void {
     } catch (error) {
       console.warn(`[database] ${path} keeps its transaction open: ${messageOf(error)}`);
     }
-  }, maxPauseMs).unref();
+  }, Number(maxPauseMs)).unref();
 }
 
 function attempt(
