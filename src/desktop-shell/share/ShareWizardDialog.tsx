@@ -4,7 +4,12 @@ import { SHARE_MODE_ALIASES, type ShareRegistrationOptions } from '../../../cont
 import type { KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { useT } from '../../store/translate.ts';
 import { ChoicePills } from '../settings/ChoicePills.tsx';
-import { buildShareChoice, SHARE_WIZARD_TTL_OPTIONS, type WizardState } from './share-rules.ts';
+import {
+  buildShareChoice,
+  SHARE_WIZARD_TTL_OPTIONS,
+  suggestShareMode,
+  type WizardState,
+} from './share-rules.ts';
 import { VisitorLimits } from './VisitorLimits.tsx';
 
 interface ShareWizardProps extends Pick<DialogProps, 'finalFocus'> {
@@ -17,7 +22,11 @@ interface ShareWizardProps extends Pick<DialogProps, 'finalFocus'> {
 export function ShareWizardDialog({ app, onConfirm, onCancel, finalFocus }: ShareWizardProps) {
   const t = useT();
   const id = useId();
-  const [state, setState] = useState<WizardState>({ shareMode: 'readonly', ttlId: '24h', pin: '' });
+  const [state, setState] = useState<WizardState>({
+    shareMode: suggestShareMode(app),
+    ttlId: '24h',
+    pin: '',
+  });
   const needsPin = state.shareMode === 'private-only';
   const confirm = (event: FormEvent) => {
     event.preventDefault();

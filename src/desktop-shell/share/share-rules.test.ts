@@ -1,6 +1,19 @@
 import { expect, test } from 'vitest';
+import type { KivoAppEntry } from '../../store/apps/app-entry.ts';
 import { buildAuditCsvFilename, exportAuditRowsToCsv } from './audit-format.ts';
-import { buildShareChoice, countdownBadgeLabel, isLoopbackLink } from './share-rules.ts';
+import {
+  buildShareChoice,
+  countdownBadgeLabel,
+  isLoopbackLink,
+  suggestShareMode,
+} from './share-rules.ts';
+
+test('visitors may save if the app is made for several people, unless the user chooses otherwise', () => {
+  const modes = [undefined, { share_mode: 'readonly' }, { share_mode: 'collab' }].map((sharing) =>
+    suggestShareMode({ package: { manifest: { id: 'a', sharing } } } as KivoAppEntry),
+  );
+  expect(modes).toEqual(['readonly', 'readonly', 'collab']);
+});
 
 test('a choice leaves out a blank PIN and the lifetime that the relay decides', () => {
   const shareMode = 'private-only';

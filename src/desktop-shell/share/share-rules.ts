@@ -1,5 +1,6 @@
 import { isLoopbackHost } from '@kivostrell/node-kit/loopback-host';
 import type { ShareModeAlias, ShareRegistrationOptions } from '../../../contracts/ipc/share.ts';
+import { isRecord } from '../../../contracts/records.ts';
 import type { KivoAppEntry } from '../../store/apps/app-entry.ts';
 
 /** The tabs of a browser-style app are views of the desktop, without which its page is empty. */
@@ -13,6 +14,12 @@ export const SHARE_WIZARD_TTL_OPTIONS = [
   { id: '7d', ttlMs: 7 * DAY_MS },
   { id: 'never', ttlMs: null },
 ] as const;
+
+/** Visitors of an app that several people are to use would enter everything for nothing in any other mode. */
+export function suggestShareMode({ package: { manifest } }: KivoAppEntry): ShareModeAlias {
+  const { sharing } = manifest;
+  return isRecord(sharing) && sharing.share_mode === 'collab' ? 'collab' : 'readonly';
+}
 
 export interface WizardState {
   shareMode: ShareModeAlias;
