@@ -32,8 +32,11 @@ export function getDeletedAppTombstone(appId: string): DeletedAppTombstone | nul
 export const wasDeleted = (appId: string): boolean =>
   isMissing(appId) && getDeletedAppTombstone(appId) !== null;
 
-/** The ids for which `wasDeleted` is true. Reads the file only once: there can be hundreds. */
-export const listDeletedIds = (): string[] => [...readStore().keys()].filter(isMissing);
+/** The apps for which `wasDeleted` is true. Reads the file only once: there can be hundreds. */
+export const listDeletedApps = (): { appId: string; names: string[] }[] =>
+  [...readStore()]
+    .filter(([appId]) => isMissing(appId))
+    .map(([appId, { names = [] }]) => ({ appId, names }));
 
 /** A missing apps root says nothing about its apps: the disk may not be there. */
 const isMissing = (appId: string) =>

@@ -22,7 +22,7 @@ import { nameOfApp } from '../app-home/app-name.ts';
 import { getAppContainerDir, listAppIds, resolveAppDir } from '../app-home/app-paths.ts';
 import { hasAgentWork } from '../app-home/app-work.ts';
 import { KIVO_JSON, manifestOf } from '../app-home/kivo-json.ts';
-import { listDeletedIds } from '../app-index/tombstones.ts';
+import { listDeletedApps } from '../app-index/tombstones.ts';
 import { readGivenName } from '../core/given-names.ts';
 import { getAppDatabases } from '../host-services/app-databases.ts';
 import { listAppEntries } from '../host-services/app-storage.ts';
@@ -44,7 +44,7 @@ export function createAppDataProvider() {
       const apps = await Promise.all((await listAppIds()).map(describeApp));
       return { apps: apps.filter((app) => app !== undefined) };
     },
-    listDeletedIds,
+    listDeletedApps,
     async queryAppDb(appId, sql, parameters) {
       if (!appId || typeof sql !== 'string') throw new Error('appId and sql are required');
       if (!/^\s*SELECT\b/i.test(sql)) {

@@ -275,7 +275,7 @@ test('the main chat creates and changes apps, and an abort rolls that back until
 test('a new app of the main chat gets the data of a deleted one only to bring it back', async () => {
   const deletedId = 'app.local.app-diary';
   const lineage = crypto.randomUUID();
-  markDeletedAppTombstone(deletedId, { lineage });
+  markDeletedAppTombstone(deletedId, { lineage, names: ['my days'] });
   const sendChat = () =>
     call('kivoagent:run', { message: 'Go', appId: 'main-chat', op: 'chat', locale: 'en' });
   const command = `mkdir -p ../../apps/${deletedId}/branch`;
@@ -288,7 +288,7 @@ test('a new app of the main chat gets the data of a deleted one only to bring it
   await sendChat();
   expect(existsSync(getAppContainerDir(deletedId))).toBe(false);
   const sent = JSON.stringify(server.requests.at(-1)?.body);
-  expect(sent).toContain(`their data are still there: ${deletedId}`);
+  expect(sent, 'the list names it').toContain('my days');
   expect(sent.split(lineage), 'both attempts are told the way back').toHaveLength(3);
 
   const manifest = JSON.stringify({ name: 'Diary', meta: { dna_id: lineage } });

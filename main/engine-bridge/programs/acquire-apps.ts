@@ -2,7 +2,7 @@
 // that their changes are rolled back with it.
 import { onlyReads } from '@kivostrell/kivoagent/tools/command-rules/command-policy';
 import { listAppIds } from '../../app-home/app-paths.ts';
-import { describeLeftData, listDeletedIds } from '../../app-index/tombstones.ts';
+import { describeLeftData, listDeletedApps } from '../../app-index/tombstones.ts';
 import { runOpContext } from '../runs/run-scope.ts';
 
 /** `apps` as a whole folder, or with a pattern behind it. */
@@ -17,8 +17,8 @@ export async function acquireNamedApps(line: string, workdir = ''): Promise<void
   const work = runOpContext.getStore()?.work;
   if (!work || onlyReads(line)) return;
   const place = `${workdir}\n${line}`.toLowerCase();
-  const deleted = listDeletedIds().find((appId) => names(place, appId.toLowerCase()));
-  if (deleted) throw new Error(describeLeftData(deleted));
+  const deleted = listDeletedApps().find(({ appId }) => names(place, appId.toLowerCase()));
+  if (deleted) throw new Error(describeLeftData(deleted.appId));
   const appIds = await listAppIds();
   const named = appIds.filter((appId) => place.includes(appId.toLowerCase()));
   for (const appId of named) {

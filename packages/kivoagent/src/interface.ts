@@ -284,8 +284,8 @@ export interface AppDataProvider extends HostProvider {
       installed: boolean;
     }[];
   }>;
-  /** Deleted apps, whose data are still there for when they come back. */
-  listDeletedIds?(): string[];
+  /** Their data are still there for when they come back. */
+  listDeletedApps?(): { appId: string; names: string[] }[];
   /** The folder that holds an app's copies; the editable one is `branch` in it. */
   resolveAppDir(appId: string): Awaitable<string | undefined>;
   /** Whether somebody else has written the app. */

@@ -12,7 +12,7 @@ const appId = z.string().min(1).describe('The id of an installed app.');
 export const appDataTools = {
   listApps: defineTool({
     name: 'app_list',
-    description: 'Lists the installed apps, and the ids of those that the user has deleted.',
+    description: 'Lists the installed apps, and those that the user has deleted.',
     phase: 'reading',
     input: z.object({}),
     async run(_input, { host, known }) {
@@ -22,9 +22,9 @@ export const appDataTools = {
           isUnaskedText(app.appId, app.name, host, known) ? app : { ...app, description },
         ),
       );
-      const deletedIds = host.appDataProvider?.listDeletedIds?.() ?? [];
-      if (deletedIds.length === 0) return installed;
-      return `${installed}\nDeleted, but their data are still there: ${deletedIds.join(', ')}. If the user wants such an app back, make it again under its id: writing its manifest.json tells you how.`;
+      const deleted = host.appDataProvider?.listDeletedApps?.() ?? [];
+      if (deleted.length === 0) return installed;
+      return `${installed}\nDeleted, but their data are still there: ${json(deleted)}\nIf the user wants such an app back, make it again under its id: writing its manifest.json tells you how.`;
     },
   }),
   queryAppDb: defineTool({
