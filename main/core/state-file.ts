@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { retryWhileOpenElsewhere } from '@kivostrell/node-kit/atomic-write';
 import { setAside } from '@kivostrell/node-kit/damaged-file';
 import { messageOf } from '../../contracts/message-of.ts';
 import { reportDamagedFile } from './damage-reports.ts';
@@ -34,7 +35,7 @@ export function setAsideDamaged(path: string): string {
 /** Empty if the disk fails or the file belongs to another user, who may have started the program once. */
 function readText(path: string): string {
   try {
-    return readFileSync(path, 'utf8');
+    return retryWhileOpenElsewhere(() => readFileSync(path, 'utf8'));
   } catch (error) {
     if (!['EACCES', 'EIO', 'EPERM'].includes(`${(error as NodeJS.ErrnoException).code}`))
       throw error;

@@ -37,12 +37,15 @@ export async function renameWithRetry(
   }
 }
 
-export function renameWithRetrySync(source: string, target: string): void {
+export const renameWithRetrySync = (source: string, target: string): void =>
+  retryWhileOpenElsewhere(() => renameSync(source, target));
+
+/** For any access to a file. */
+export function retryWhileOpenElsewhere<T>(access: () => T): T {
   const deadline = performance.now() + MAX_SYNC_WAIT_MS;
   for (let delayMs = 10; ; delayMs *= 2) {
     try {
-      renameSync(source, target);
-      return;
+      return access();
     } catch (error) {
       if (!mayBeOpenElsewhere(error) || performance.now() + delayMs > deadline) throw error;
     }
