@@ -9,13 +9,13 @@ import { type BaseCall, defineTool, type EngineTool, failed, type ToolReply } fr
 
 const maxFileBytes = 100_000_000;
 const openNote =
-  '(The user has this document open, perhaps with unsaved changes. Before you change it, ask them to save and close it: else one of you writes over the other.)';
+  '(The user seems to have this document open. Before you change it, ask them to save and close it: else one of you writes over the other.)';
 
-/** Office programs put a small file beside each document that they have open. */
+/** Office programs put a small file beside each document that they have open. A crash leaves it there. */
 function isOpenElsewhere(path: string): boolean {
   const name = basename(path);
-  // Word replaces the first letters of longer names.
-  const marks = [`.~lock.${name}#`, `~$${name}`, `~$${name.slice(2)}`];
+  // Word replaces the first one or two letters of longer names.
+  const marks = [`.~lock.${name}#`, ...[0, 1, 2].map((start) => `~$${name.slice(start)}`)];
   return marks.some((mark) => existsSync(join(dirname(path), mark)));
 }
 
