@@ -21,9 +21,10 @@ export async function revokeShares(appId: string): Promise<void> {
   void (await findHost())?.runtime.revokeApp(appId);
 }
 
+/** Where visitors keep data in common. */
 export async function findShareLink(appId: string): Promise<string | undefined> {
   const shares = (await findHost())?.runtime.getRegistrations();
-  return shares?.find((share) => share.appId === appId)?.link.wan;
+  return shares?.find((share) => share.appId === appId && share.shareMode !== 'readonly')?.link.wan;
 }
 
 async function findHost(): Promise<ShareHost | undefined> {
