@@ -114,7 +114,9 @@ test('an edit lists how the app was before it and before updates, the latest fir
   const replaced: ReplacedVersion[] = [];
   const versionAt = (path: string, version: string) => {
     write(`${path}/index.html`, version);
-    write(`${path}/manifest.json`, { schema_version: 2, id: 'app.local.timer', version });
+    // An install adds the lineage.
+    const meta = path === 'installed' && { meta: { dna_id: 'timer' } };
+    write(`${path}/manifest.json`, { schema_version: 2, id: 'app.local.timer', version, ...meta });
     return join(home, path);
   };
   const desktop = createServer((_request, response) => {

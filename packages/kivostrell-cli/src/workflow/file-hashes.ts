@@ -13,10 +13,10 @@ export const hashFiles = (dir: string): FileHashes =>
 export const holdSameApp = (dir: string, otherDir: string): boolean =>
   describeApp(dir) === describeApp(otherDir);
 
-/** Equal for equal apps: an install formats the manifest anew, and adds the file list. */
+/** Equal for equal apps: an install formats the manifest anew, and adds the file list and lineage. */
 export function describeApp(dir: string): string {
   const files = hashFiles(dir);
   files.delete('manifest.json');
-  const { entries: _, ...manifest } = readJsonRecord(dir, 'manifest.json') ?? {};
+  const { entries: _, meta: _lineage, ...manifest } = readJsonRecord(dir, 'manifest.json') ?? {};
   return canonicalJson([[...files].sort(), manifest]);
 }
