@@ -33,8 +33,8 @@ beforeAll(async () => {
     const time = new Date(Date.now() - ageDays * 86_400_000);
     utimesSync(join(earlierRun(ageDays), 'baseline.json'), time, time);
   }
-  // Without a locale, browsers look for file names in ASCII.
-  desktop = await openScriptedChat(model, home, { LC_ALL: 'C' });
+  // With a locale that isn't installed, browsers look for file names in ASCII.
+  desktop = await openScriptedChat(model, home, { LC_ALL: '', LANG: 'xx_XX.UTF-8' });
 });
 
 afterAll(async () => {

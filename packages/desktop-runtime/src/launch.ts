@@ -1,5 +1,6 @@
 // The minimum needed to start the browser, so that the program can call this first and load its
 // other modules while the browser starts.
+import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -138,12 +139,14 @@ function proxyBypass(schemes: readonly Scheme[]): NodeJS.ProcessEnv {
   return { no_proxy: hosts.filter(Boolean).join(',') };
 }
 
-/** Without a locale, as when it is started over SSH, the browser finds no file whose name isn't plain ASCII. */
+/**
+ * Without a UTF-8 locale, the browser finds and saves no file whose name isn't plain ASCII. Over SSH
+ * there may be none. One variable that names a locale which isn't installed makes all of them void.
+ */
 function utf8Locale(): NodeJS.ProcessEnv {
-  const { LC_ALL, LC_CTYPE, LANG } = process.env;
-  const hasLocale = !/^(C|POSIX)?$/.test(LC_ALL || LC_CTYPE || LANG || '');
-  if (hasLocale || process.platform !== 'linux') return {};
-  return { [LC_ALL ? 'LC_ALL' : 'LC_CTYPE']: 'C.UTF-8' };
+  if (process.platform !== 'linux') return {};
+  const { stdout, stderr } = spawnSync('locale', ['charmap'], { encoding: 'utf8' });
+  return stdout?.trim() === 'UTF-8' && !stderr ? {} : { LC_ALL: 'C.UTF-8' };
 }
 
 function assertDisplay(isHeadless: boolean): void {
