@@ -202,7 +202,7 @@ export class RestlessUser {
   }
 
   /** After a failure, a question stands above the message field. */
-  async enterChat(answer: 'Cancel' | 'Continue' | 'Start over' = 'Cancel'): Promise<void> {
+  async enterChat(answer: 'Cancel' | 'Continue' | 'Discard app changes' = 'Cancel'): Promise<void> {
     if (!(await this.composer().isVisible())) {
       await this.desktop.click(this.button(/^(KivoAgent Chat|KivoStrell)/));
     }

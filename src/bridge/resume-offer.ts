@@ -18,8 +18,8 @@ export function offerResume(
     title: t('bridge.runInterrupted'),
     options: [
       { id: 'resume', label: t('bridge.continueRun') },
-      { id: 'restart', label: t('bridge.restartRun') },
-      { id: 'cancel', label: t('bridge.cancel'), variant: 'danger' },
+      { id: 'restart', label: t('bridge.discardRun'), variant: 'danger' },
+      { id: 'cancel', label: t('bridge.cancel') },
     ],
     meta: { action: 'resume', appId, agentId },
   });

@@ -168,7 +168,7 @@ test('a stopped or failed run installs nothing and leaves the earlier version ru
   await expectNoTrace();
 
   await ask('This one fails', work, ...outage);
-  await answerOffer('Start over');
+  await answerOffer('Discard app changes');
   await expectNoTrace();
 });
 
@@ -222,7 +222,7 @@ test('a quit in the middle of a repair takes the update back', async () => {
   await desktop.close({ keepsHome: true });
   desktop = await openScriptedChat(model, desktop.home);
   // Otherwise the next request that concerns the app goes on with the update.
-  await answerOffer('Start over');
+  await answerOffer('Discard app changes');
   await expect.poll(() => readCopy('Tally')).toEqual(before);
 });
 

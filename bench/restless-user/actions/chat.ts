@@ -3,7 +3,7 @@ import { FATES } from '../model.ts';
 import { has, type RestlessUser } from '../user.ts';
 
 export const openChat = (user: RestlessUser) =>
-  user.enterChat(user.chance.pick('Cancel', 'Continue', 'Start over'));
+  user.enterChat(user.chance.pick('Cancel', 'Continue', 'Discard app changes'));
 
 export async function typeDraft(user: RestlessUser) {
   await user.enterChat();
