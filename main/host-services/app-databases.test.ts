@@ -184,7 +184,10 @@ test('what an app saves after its code has broken off inside a transaction is ke
   const countKept = () => other.prepare('SELECT count(*) AS count FROM t').get()?.count;
   expect(countKept()).toBe(0);
   // Its page goes on, and shows everything as saved.
-  await vi.waitFor(() => expect(countKept()).toBe(1), 10_000);
+  await vi.waitFor(async () => {
+    await own.exec('broken', 'UPDATE t SET x = x');
+    expect(countKept()).toBe(1);
+  }, 10_000);
   // It was only slow.
   await own.exec('broken', "INSERT INTO t VALUES ('second')");
   await own.exec('broken', 'COMMIT');

@@ -14,10 +14,10 @@ import type { Statement } from './database-worker.ts';
 
 const STATEMENT_TIME_LIMIT_MS = 20_000;
 /**
- * Between two changes in a transaction, before it counts as abandoned and is committed. An app may delete
- * its old rows, wait for a slow site, and roll back if that fails.
+ * After this, a transaction counts as abandoned and is committed. An app may delete its old rows, wait for a
+ * slow site, and roll back if that fails.
  */
-const MAX_PAUSE_MS = 60_000;
+const MAX_TRANSACTION_MS = 120_000;
 
 /** Ids that share one container share one database. */
 function getPersistentDataScopeAppId(appId: string): string {
@@ -35,11 +35,11 @@ export function getPersistentAppDbPath(scopeAppId: string): string {
 export class AppDatabases {
   readonly #open = new Map<string, DatabaseProcess>();
   readonly #timeLimitMs: number;
-  readonly #maxPauseMs: number;
+  readonly #maxTransactionMs: number;
 
-  constructor(timeLimitMs = STATEMENT_TIME_LIMIT_MS, maxPauseMs = MAX_PAUSE_MS) {
+  constructor(timeLimitMs = STATEMENT_TIME_LIMIT_MS, maxTransactionMs = MAX_TRANSACTION_MS) {
     this.#timeLimitMs = timeLimitMs;
-    this.#maxPauseMs = maxPauseMs;
+    this.#maxTransactionMs = maxTransactionMs;
   }
 
   query(appId: string, sql: string, parameters?: unknown[] | null): Promise<QueriedRows> {
@@ -80,7 +80,7 @@ export class AppDatabases {
     if (known?.isOpen) return known;
     // A package that is only being test-rendered has no container.
     const path = isPreinstallProbeAppId(scope) ? ':memory:' : getPersistentAppDbPath(scope);
-    const database = new DatabaseProcess(path, this.#timeLimitMs, this.#maxPauseMs);
+    const database = new DatabaseProcess(path, this.#timeLimitMs, this.#maxTransactionMs);
     this.#open.set(scope, database);
     void database.exited.then(() => this.#open.get(scope) === database && this.#open.delete(scope));
     return database;

@@ -31,13 +31,17 @@ export class DatabaseProcess {
   #isInTransaction = false;
   #isOpen = true;
 
-  constructor(path: string, timeLimitMs: number, maxPauseMs: number) {
-    this.#child = fork(new URL('./database-worker.ts', import.meta.url), [path, `${maxPauseMs}`], {
-      execArgv: ['--no-warnings'],
-      serialization: 'advanced',
-      stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
-      windowsHide: true,
-    });
+  constructor(path: string, timeLimitMs: number, maxTransactionMs: number) {
+    this.#child = fork(
+      new URL('./database-worker.ts', import.meta.url),
+      [path, `${maxTransactionMs}`],
+      {
+        execArgv: ['--no-warnings'],
+        serialization: 'advanced',
+        stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+        windowsHide: true,
+      },
+    );
     this.#child.on('message', (message: StatementOutcome | DamagedFile | 'started') => {
       if (message === 'started') this.#started.resolve();
       else if ('kind' in message) reportDamagedFile(message);

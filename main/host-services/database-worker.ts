@@ -36,17 +36,17 @@ const maxResultMiB = 64;
 const quotaError = `Database size exceeds ${DB_MAX_QUOTA_BYTES / 1024 / 1024}MB quota`;
 const SQLITE_FULL = 13;
 
-const [, , path = '', maxPauseMs] = process.argv;
+const [, , path = '', maxTransactionMs] = process.argv;
 let database: DatabaseSync | undefined;
-let pause: NodeJS.Timeout | undefined;
-/** The transaction was committed in a pause, so its own COMMIT is still to come. */
+let transactionLimit: NodeJS.Timeout | undefined;
+/** The transaction has reached its limit, so its own COMMIT is still to come. */
 let isCommitted = false;
 
 onDamagedFile((report) => process.send?.(report));
 
 process.on('message', (statement: Statement) => {
   const outcome = attempt(statement);
-  if (statement.kind === 'exec') commitInPause();
+  if (statement.kind === 'exec') limitTransaction();
   const message = { ...outcome, isInTransaction: database?.isTransaction ?? false };
   // The main process may have ended. The statements that it has sent still run.
   process.send?.(message, undefined, undefined, () => {});
@@ -62,18 +62,23 @@ process.send?.('started', undefined, undefined, () => {});
  * An error in an app's code can keep it from ending a transaction. Its page goes on, and all that it saves
  * from then on would be lost when the database is closed.
  */
-function commitInPause(): void {
-  clearTimeout(pause);
-  if (!database?.isTransaction) return;
+function limitTransaction(): void {
+  if (!database?.isTransaction) {
+    clearTimeout(transactionLimit);
+    transactionLimit = undefined;
+    return;
+  }
+  if (transactionLimit) return;
   isCommitted = false;
-  pause = setTimeout(() => {
+  transactionLimit = setTimeout(() => {
+    transactionLimit = undefined;
     try {
       database?.exec('COMMIT');
       isCommitted = true;
     } catch (error) {
       console.warn(`[database] ${path} keeps its transaction open: ${messageOf(error)}`);
     }
-  }, Number(maxPauseMs)).unref();
+  }, Number(maxTransactionMs)).unref();
 }
 
 function attempt(
