@@ -216,15 +216,18 @@ export const byteLength = (text: string) => new TextEncoder().encode(text).lengt
 
 function* checkBlockedCalls({ html }: Page): Findings {
   for (const { name, position, match } of findBlockedCalls(html)) {
-    const instead = REPLACEMENTS[name] ?? 'showing and hiding views';
-    yield { ...critical(12, 'This call is not allowed in an app', instead), position, match };
+    const finding = critical(12, 'This call is not allowed in an app', REPLACEMENTS[name]);
+    yield { ...finding, position, match };
   }
 }
 
-const REPLACEMENTS: Partial<Record<BlockedCall['name'], string>> = {
+const REPLACEMENTS: Record<BlockedCall['name'], string> = {
   'eval()': 'a table of functions or a parser',
   'new Function()': 'a table of functions or a parser',
   'window.open()': 'a dialog or a view inside the app',
+  'location.href': 'showing and hiding views',
+  'location.assign()': 'showing and hiding views',
+  'location.replace()': 'showing and hiding views',
 };
 
 function* checkCredentials({ html }: Page): Findings {

@@ -128,7 +128,7 @@ export function findViolations(
 const placeOf = (script: PageScript, node: AnyNode) => `${script.file}:${lineOf(script, node)}`;
 
 function findScriptHits(scripts: PageScript[]): Hit[] {
-  const hits = scripts.flatMap((script) =>
+  const hits: (Hit & { label: ScriptLabel })[] = scripts.flatMap((script) =>
     script.nodes.flatMap((node) =>
       [nameBlockedCall(script, node), nameLocationUse(script, node), nameTakenGlobal(script, node)]
         .filter((label) => label !== undefined)
