@@ -733,7 +733,8 @@ test.each([
 ])('"%s" after %s and without files: notice=%s', async (text, name, hasNotice) => {
   await sendMessage('A timer, please', main);
   const tool = { toolCallId: 't', name, input: {}, summary: '' };
-  emit(requests[0], { type: 'tool_start', ...tool }, { type: 'tool_end', ...tool });
+  const reading = name.startsWith('read_') && { onlyReads: true as const };
+  emit(requests[0], { type: 'tool_start', ...tool }, { type: 'tool_end', ...tool, ...reading });
   emit(requests[0], { type: 'delta', text }, ended(text));
   await vi.waitFor(() => expect(runs.current).toBeNull());
   expect(texts().at(-1)?.includes('did not create or change any app')).toBe(hasNotice);

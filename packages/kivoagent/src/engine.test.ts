@@ -260,7 +260,9 @@ test('check_syntax reports syntax errors and missing files', async () => {
   ];
   const check = { name: 'check_syntax', input: {} };
   const { say } = await open([{ tools: [...files, check] }, { text: 'Done.' }]);
-  const [result] = only(await say('Go'), 'tool_end').filter(({ name }) => name === check.name);
+  // The chat takes only the others for work that may have changed something.
+  const [result, ...others] = only(await say('Go'), 'tool_end').filter((end) => end.onlyReads);
+  expect([result?.name, others]).toEqual([check.name, []]);
   expect(result?.summary.split('\n')).toEqual([
     "app.js:3 Identifier 'a' has already been declared",
     'index.html:5 Unterminated string constant',

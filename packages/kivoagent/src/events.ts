@@ -102,6 +102,8 @@ export interface ToolEndEvent {
   type: 'tool_end';
   toolCallId: string;
   name: string;
+  /** The tool can change nothing, in an app or elsewhere. */
+  onlyReads?: true;
   isError: boolean;
   /** The first 500 characters of the result. */
   summary: string;

@@ -1,5 +1,4 @@
 // Follows a run's work on apps: which ones it writes and announces, and how far the build is.
-import { DOCUMENT_TOOLS } from '@kivostrell/kivoagent/documents/readers';
 import type { OpPhase } from '@kivostrell/kivoagent/events';
 import { RunActivityTracker } from '../../../contracts/engine/run-activity.ts';
 import { MAIN_CHAT_APP_ID } from '../../../contracts/engine/vocabulary.ts';
@@ -22,16 +21,6 @@ import { isFromUser, type PendingRun } from '../run-types.ts';
 import type { ReadyMarker } from './apply-patch.ts';
 
 const WRITING_TOOLS = ['write_file', 'edit_file', 'delete_file'];
-const READING_TOOLS: readonly string[] = [
-  'read_file',
-  ...DOCUMENT_TOOLS,
-  'list_files',
-  'search_files',
-  'read_docs',
-  'check_syntax',
-  'app_list',
-  'memory_search',
-];
 
 const phaseOfEngine: Partial<Record<OpPhase, BuildPhase>> = {
   reading: 'exploring',
@@ -131,11 +120,10 @@ export class BuildTracking {
     }
     this.#activity.pushSignal({ runId, activity: signalOfEvent[event.type] ?? event.type });
     if (event.type === 'tool_end' && !event.isError) {
-      const isReading = READING_TOOLS.includes(event.name);
-      this.hasActed ||= !isReading;
+      this.hasActed ||= !event.onlyReads;
       const appId = this.#writes.get(event.toolCallId);
       if (appId) this.noteChange(appId);
-      else this.#hasUnknownEffects ||= !isReading;
+      else this.#hasUnknownEffects ||= !event.onlyReads;
     }
     if (event.type !== 'tool_start') return;
     if (WRITING_TOOLS.includes(event.name)) this.#noteWrite(event.toolCallId, event.input);

@@ -11,6 +11,9 @@ import {
 } from '../tools/tool.ts';
 import type { RunSettings } from './run-loop.ts';
 
+/** Tools in these phases change nothing. */
+const readingPhases: readonly OpPhase[] = ['reading', 'verifying'];
+
 interface ToolRound {
   results: { call: ModelToolCall; content: string; isError: boolean }[];
   images: NonNullable<ToolOutput['images']>;
@@ -98,6 +101,7 @@ export class ToolCalls<Call extends BaseCall> {
       type: 'tool_end',
       toolCallId,
       name,
+      ...(tool && readingPhases.includes(tool.phase) && { onlyReads: true }),
       isError: reply.isError ?? false,
       summary: reply.content.slice(0, 500),
       durationMs: Date.now() - startedAt,
