@@ -2,6 +2,7 @@
 import { type ComponentType, lazy } from 'react';
 import { parseJson } from '../../../contracts/markers/grammar.ts';
 import { isRecord } from '../../../contracts/records.ts';
+import type { CardKind } from '../../bridge/markers.ts';
 
 export interface CardProps {
   /** The marker's JSON text. */
@@ -12,7 +13,7 @@ export interface CardProps {
 const gateCard = (name: 'ConfirmCard' | 'PermissionCard' | 'InputCard' | 'PlanCard') =>
   lazy(async () => ({ default: (await import('./gates/GateCard.tsx'))[name] }));
 
-/** Cards by engine marker kind. A kind that is not listed renders nothing. */
+/** Cards by engine marker kind. The kind of a newer version renders nothing. */
 const engineCards: Record<string, ComponentType<CardProps>> = {
   ERROR: lazy(() => import('./renderers/ErrorCard.tsx')),
   APP_REJECTED: lazy(() => import('./renderers/AppRejectedCard.tsx')),
@@ -24,7 +25,7 @@ const engineCards: Record<string, ComponentType<CardProps>> = {
   ACTION_OFFER: lazy(() => import('./renderers/ActionOfferRow.tsx')),
   ASSET: lazy(() => import('./renderers/AssetCard.tsx')),
   RUNTIME_INSTALL: lazy(() => import('./renderers/RuntimeInstallCard.tsx')),
-};
+} satisfies Record<CardKind, unknown>;
 
 const setupCard = (
   name: Extract<keyof typeof import('./renderers/SetupCards.tsx'), `${string}Bubble`>,
@@ -73,7 +74,7 @@ export function readCard(content: string): CardMarker | undefined {
 }
 
 /** The payload of an engine marker of this kind, or undefined for any other message. */
-export function readPayload<Data>(kind: string, content = ''): Data | undefined {
+export function readPayload<Data>(kind: CardKind | 'FILE', content = ''): Data | undefined {
   const start = `<!--KIVOAGENT_${kind}:`;
   if (!content.startsWith(start)) return undefined;
   return parsePayload(content.trimEnd().slice(start.length, -'-->'.length));
