@@ -3,11 +3,12 @@
 import { toEngineLocale } from './locales.ts';
 import { isOneOf } from './records.ts';
 import { LOCALE_STORAGE_KEY } from './shell-storage.ts';
+import { LOCALES } from './texts/translator.ts';
 import { generateShellThemeVars, resolveTheme } from './theme/shell/index.ts';
 
 /** The key in the shell's storage, and the values. The first one is the default. */
 export const PREFERENCES = {
-  locale: { key: LOCALE_STORAGE_KEY, values: ['en', 'zh'] },
+  locale: { key: LOCALE_STORAGE_KEY, values: LOCALES },
   themeMode: { key: 'kivo-theme-mode', values: ['dark', 'light'] },
   shellTheme: { key: 'kivo-shell-theme', values: ['default', 'planc', 'midnight', 'shadcn'] },
 } as const;

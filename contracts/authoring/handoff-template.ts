@@ -24,7 +24,7 @@ export function fallbackCreateHandoffPrompt(
     return `${template}\n用户的原始需求（与上文不一致时以此为准）：${lines.join('\n')}`;
   }
   const wishes = lines.join('\n') || cleanLine(prompt);
-  if (locale === 'en') {
+  if (locale !== 'zh') {
     return `Create a Kivo app.\nWhat it should do: ${wishes}\nWork out from this what the app is for, who uses it and where, its core features, how it is operated, and which AI or data it needs. A confirmation at the end is no request, and does not make it a general admin page.`;
   }
   return [

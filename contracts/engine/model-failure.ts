@@ -169,7 +169,7 @@ export function explainModelFailure(
   if (!cause) return undefined;
   const t = createTranslator(catalog, () => locale);
   const step = explainWait(resetAfterSec, locale) ?? t(`step.${cause}`);
-  return [t(`cause.${cause}`), step].join(locale === 'en' ? ' ' : '');
+  return [t(`cause.${cause}`), step].join(locale === 'zh' ? '' : ' ');
 }
 
 /** Whether a retry waits for the network rather than for a busy service. */

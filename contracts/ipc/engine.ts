@@ -8,6 +8,7 @@ import type {
 import type { Interruption } from '@kivostrell/kivoagent/events';
 import type { UiEngineStatus } from '../engine/status.ts';
 import type { DesktopLLMContentBlock, KivoAgentOp } from '../engine/vocabulary.ts';
+import type { Locale } from '../texts/translator.ts';
 import type { Failure } from './index.ts';
 import { call, on } from './rows.ts';
 
@@ -66,7 +67,7 @@ export interface KivoAgentRunRequest {
   /** The chat bucket that gets the run's messages. */
   routeAgentId?: string;
   runId?: string;
-  locale: 'zh' | 'en';
+  locale: Locale;
   runContext?: unknown;
 }
 

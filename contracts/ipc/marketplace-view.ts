@@ -8,6 +8,7 @@ import type {
   PublishableApp,
   PublishedApp,
 } from '../marketplace/web-bridge.ts';
+import type { Locale } from '../texts/translator.ts';
 import type { AppViewBounds, ShellOverlays } from './app-view.ts';
 import type { Failure } from './index.ts';
 import type { MarketplaceCalls } from './marketplace.ts';
@@ -25,7 +26,7 @@ export interface MarketplaceViewCalls {
   'marketplace-wcv:set-visible': (isVisible: boolean) => { ok: boolean };
   'marketplace-wcv:destroy': () => { ok: true };
   'marketplace-wcv:send-theme': (isDark: boolean) => { ok: boolean };
-  'marketplace-wcv:send-locale': (locale: string) => { ok: boolean };
+  'marketplace-wcv:send-locale': (locale: Locale) => { ok: boolean };
   'marketplace-wcv:is-active': () => { active: boolean };
   'marketplace:prepare-publish-preview': (request: {
     appId: string;

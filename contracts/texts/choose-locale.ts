@@ -1,7 +1,8 @@
-import type { Locale } from './translator.ts';
+import { isOneOf } from '../records.ts';
+import { LOCALES, type Locale } from './translator.ts';
 
 /** The user's stored choice wins over the browser's languages. */
 export function chooseLocale(stored: unknown, languages: readonly unknown[]): Locale {
-  if (stored === 'zh' || stored === 'en') return stored;
+  if (isOneOf(LOCALES, stored)) return stored;
   return languages.some((language) => /^zh([-_]|$)/i.test(String(language))) ? 'zh' : 'en';
 }

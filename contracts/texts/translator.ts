@@ -1,7 +1,8 @@
 // Typed translation for every process and page. Texts are grouped by namespace, looked up as
 // 'namespace.key' and may hold `{name}` placeholders.
 
-export type Locale = 'en' | 'zh';
+export const LOCALES = ['en', 'zh'] as const;
+export type Locale = (typeof LOCALES)[number];
 
 /** A text in both languages, or one string for a text that is the same in every locale. */
 type Text = string | Record<Locale, string>;

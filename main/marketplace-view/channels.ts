@@ -28,13 +28,12 @@ export function registerMarketplaceWcvHost(): void {
 }
 
 function registerShellChannels(host: MarketplaceViewHost): void {
-  const localeOf = (text: string) => (text === 'en' ? 'en' : 'zh');
   let stopWatchingShell = () => {};
   handleFrom('marketplace-wcv:create', ['shell'], (caller, { bounds, isDark, locale }) => {
     // A shell that reloads has no chance to hide the view itself.
     stopWatchingShell();
     stopWatchingShell = caller.onGone(() => host.setVisible(false));
-    return orFailure(() => host.create(bounds, { isDark: !!isDark, locale: localeOf(locale) }));
+    return orFailure(() => host.create(bounds, { isDark: !!isDark, locale }));
   });
   handleOrReject('marketplace-wcv:set-bounds', (bounds) => ({ ok: host.setBounds(bounds) }));
   handleOrReject('marketplace-wcv:set-visible', (isShown) => ({ ok: host.setVisible(isShown) }));
@@ -47,7 +46,7 @@ function registerShellChannels(host: MarketplaceViewHost): void {
     ok: host.changeState({ isDark: !!isDark }),
   }));
   handleOrReject('marketplace-wcv:send-locale', (locale) => ({
-    ok: host.changeState({ locale: localeOf(locale) }),
+    ok: host.changeState({ locale }),
   }));
   handleOrReject('marketplace-wcv:is-active', () => ({ active: host.isActive }));
   handle('marketplace:prepare-publish-preview', preparePublishPreview);

@@ -135,7 +135,7 @@ function installBridge(bridge: BridgeWorld, settings: Settings, relay: typeof re
     Object.assign(state, change);
     relay(change);
   };
-  const shortLocale = (text: unknown) => (text === 'en' ? 'en' : 'zh');
+  const shortLocale = (text: unknown) => (text === 'zh' ? 'zh' : 'en');
   whenRootExists(() => relay(state));
   bridge.on(settings.notices.theme, (notice) => apply({ isDark: !!(notice as Fields).isDark }));
   bridge.on(settings.notices.locale, (locale) => apply({ locale: shortLocale(locale) }));

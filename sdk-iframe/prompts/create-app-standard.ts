@@ -151,7 +151,7 @@ export function buildClientChoicePrompt(options: PromptOptions): string {
     `Context: this is an ${isExistingApp ? 'existing app edit' : 'app creation'} session.`,
     runId && `Run id: ${runId}.`,
     ...formatTranscriptContext(options.transcriptContext),
-    ...(options.locale === 'en' ? [languageLineOf(options)] : []),
+    ...((options.locale ?? 'zh') === 'zh' ? [] : [languageLineOf(options)]),
     t('prompt.ownWords', { text: stripUserChoiceWaitWrapper(options.prompt ?? '') }),
   ]
     .filter(Boolean)
@@ -238,7 +238,7 @@ function targetOf(options: PromptOptions): WorkflowTarget {
 }
 
 const cardProtocolOf = ({ locale = 'zh' }: PromptOptions) =>
-  blocks.cardProtocolBlock(locale === 'en' ? 'English' : 'Chinese');
+  blocks.cardProtocolBlock(languageNames[locale]);
 
 const languageLineOf = ({ locale = 'zh' }: PromptOptions) =>
   `All user-visible assistant text MUST be written in ${languageNames[locale]}.`;

@@ -6,7 +6,7 @@ import { HTTPException } from 'hono/http-exception';
 import { isSafeId } from '../../contracts/authoring/ids.ts';
 import { noteReadOthers } from '../../contracts/authoring/read-others.ts';
 import { isOneOf, isRecord, isText } from '../../contracts/records.ts';
-import type { Locale } from '../../contracts/texts/translator.ts';
+import { LOCALES, type Locale } from '../../contracts/texts/translator.ts';
 import type { ServerConfig } from './config.ts';
 
 const PERMISSION_MODES = [
@@ -38,7 +38,7 @@ export function requireJsonContentType(request: HonoRequest): void {
 
 /** The language of what the user reads. */
 export const readLocale = ({ locale }: Record<string, unknown>): Locale =>
-  locale === 'en' ? 'en' : 'zh';
+  isOneOf(LOCALES, locale) ? locale : 'zh';
 
 export function requireRunId(value: unknown): string {
   if (!isSafeId(value)) throw badRequest('invalid runId');

@@ -7,9 +7,11 @@ import type {
   OrchestratorEvent,
 } from '../../../../contracts/authoring/orchestrator-events.ts';
 import { noteReads } from '../../../../contracts/authoring/read-others.ts';
+import { isOneOf } from '../../../../contracts/records.ts';
 import {
   createTranslator,
   defineTexts,
+  LOCALES,
   type Locale,
 } from '../../../../contracts/texts/translator.ts';
 import { type FileHashes, hashFiles } from '../workflow/file-hashes.ts';
@@ -84,7 +86,7 @@ export async function orchestrate(orchestration: Orchestration): Promise<Authori
 /** The authoring server names the user's language: a repair goal is not in their words. */
 function localeOf(goal: string): Locale {
   const named = process.env.KIVOSTRELL_LOCALE;
-  if (named === 'en' || named === 'zh') return named;
+  if (isOneOf(LOCALES, named)) return named;
   return /\p{Script=Han}/u.test(goal) ? 'zh' : 'en';
 }
 
