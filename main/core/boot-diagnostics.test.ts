@@ -33,7 +33,7 @@ test('errors are recorded and do not end the process; quit requests name their c
     boot.installQuitTracing(app);
     function menuQuit() { app.quit(); }
     menuQuit();
-    listeners['before-quit']({ isCancelled: false });
+    listeners['before-quit']();
     listeners['will-quit']();
     setTimeout(() => { throw new TypeError('thrown late'); });
     setTimeout(() => Promise.reject({ code: 7 }), 5);

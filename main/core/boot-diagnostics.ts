@@ -10,8 +10,7 @@ type BootLogLevel = 'INFO' | 'WARN' | 'ERROR';
 /** What quit tracing needs of the desktop. */
 interface QuittableDesktop {
   quit(exitCode?: number): Promise<void>;
-  on(event: 'before-quit', listener: (request: { isCancelled: boolean }) => void): unknown;
-  on(event: 'will-quit', listener: () => void): unknown;
+  on(event: 'before-quit' | 'will-quit', listener: () => void): unknown;
 }
 
 const MAX_LOG_BYTES = 2 * 1024 * 1024;
@@ -99,9 +98,7 @@ export function installQuitTracing(desktop: QuittableDesktop): void {
     return exit(code);
   };
 
-  desktop.on('before-quit', ({ isCancelled }) =>
-    bootLog(`event: before-quit (defaultPrevented=${isCancelled})`, 'WARN'),
-  );
+  desktop.on('before-quit', () => bootLog('event: before-quit (defaultPrevented=false)', 'WARN'));
   desktop.on('will-quit', () => {
     bootLog('event: will-quit (defaultPrevented=false)', 'WARN');
     process.once('exit', (code) => bootLog(`event: quit exitCode=${code}`, 'WARN'));

@@ -166,7 +166,7 @@ class RunningDesktop
   }
 
   quit(exitCode = 0): Promise<void> {
-    if (!this.#quitting && this.ask('before-quit')) return Promise.resolve();
+    if (!this.#quitting) this.emit('before-quit', undefined);
     this.#quitting ??= this.#quit(exitCode);
     return this.#quitting;
   }
@@ -186,7 +186,7 @@ class RunningDesktop
   }
 
   shutDown(): Promise<void> {
-    if (!this.#quitting) this.ask('before-quit');
+    if (!this.#quitting) this.emit('before-quit', undefined);
     this.#quitting ??= this.#shutDown();
     return this.#quitting;
   }

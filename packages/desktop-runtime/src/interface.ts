@@ -13,8 +13,6 @@ export interface Listens<Events> {
 
 /** Passed to listeners that may prevent an action. `cancel` must be called synchronously. */
 export interface Cancellable {
-  /** Whether an earlier listener has stopped it. */
-  readonly isCancelled: boolean;
   cancel(): void;
 }
 
@@ -94,9 +92,10 @@ export type StartFailureCode =
 export interface ApplicationEvents {
   ready: undefined;
   /**
-   * `quit` was called. A listener that cancels should call it again later. May fire more than once.
+   * `quit` was called, and the program's services stop. To ask the user first, do so before that call. May
+   * fire more than once.
    */
-  'before-quit': Cancellable;
+  'before-quit': undefined;
   /** The last event: windows are gone, the process ends after it. */
   'will-quit': undefined;
   'window-all-closed': undefined;

@@ -36,9 +36,6 @@ export class Listeners<Events> implements Listens<Events> {
   ask<E extends keyof Events>(event: E): boolean {
     let isCancelled = false;
     const cancellable: Cancellable = {
-      get isCancelled() {
-        return isCancelled;
-      },
       cancel: () => {
         isCancelled = true;
       },
