@@ -151,6 +151,18 @@ test.each(['halved', 'filled with zeros'])(
   },
 );
 
+test('a start reports each profile file that was deleted since the last quit', async () => {
+  for (const [file, use] of Object.entries(profileFiles)) {
+    const path = join(getUserDataDir(), file);
+    await use(path);
+    recordStateFiles();
+    await rm(path);
+    dismissDamagedFiles([path]);
+    checkStateFiles();
+    expect(listDamagedFiles(), file).toContainEqual({ kind: 'missing', path });
+  }
+});
+
 test('a start reports what was lost since the last quit, and nothing after a crash', async () => {
   vi.stubEnv('HOME', getUserDataDir());
   vi.stubEnv('USERPROFILE', getUserDataDir());

@@ -29,13 +29,13 @@ const groups = {
   userData: {
     getRoot: getUserDataDir,
     patterns: [
-      '{deleted-app-tombstones,device-grants,local-variants,tool-grants,update-channel-pref}.json',
+      '{deleted-app-tombstones,device-grants,local-variants,tofu-certs,tool-grants,update-channel-pref}.json',
       '*.{db,key,secret}',
       '{.kivostrell,feishu-bridge,wechat-bridge}/*.json',
       '{app-databases,apps,kivoagent,kivoagent/memory,kivoagent/.kivoagent/*}/*.db',
       'apps/*/{meta.json,share-storage.db}',
-      'kivoagent/sessions/{*.json,*/*.jsonl}',
-      '{a2a/*.jsonl,runtime/*.sqlite}',
+      'kivoagent/{sessions/{*.json,*/*.jsonl},app-agents/*/*.json}',
+      '{a2a/*.jsonl,runtime/*.sqlite,runtime/cron-approvals/*.json}',
     ],
   },
   secrets: {
