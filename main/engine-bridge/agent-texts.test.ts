@@ -6,6 +6,7 @@ import { listBridgeCalls } from '../../contracts/guides/bridge-calls.ts';
 import { parseAppReadyMarker, parseStepMarker } from '../../contracts/markers/agent-markers.ts';
 import { parsePlatformReport } from '../../contracts/markers/platform-report.ts';
 import { CREATE_RULES } from '../../contracts/review/create-rules.ts';
+import { BLOCKED_CALL_NAMES } from '../../contracts/static-checks/blocked-calls.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { syncAgentTexts, syncWorkspaceDesignDoc } from './agent-texts.ts';
 import { findAppErrors } from './app-errors.ts';
@@ -29,6 +30,10 @@ test('the desktop understands every marker that the agent is taught', () => {
       expect(parsed, `${file}: ${marker}`).toBeDefined();
     }
   }
+});
+
+test('the guide names every call that the checks of apps refuse', () => {
+  expect(BLOCKED_CALL_NAMES.filter((name) => !rules.includes(name))).toEqual([]);
 });
 
 test('an app written as the guide says is a valid package, and a mistake in it is reported', async () => {
