@@ -139,7 +139,7 @@ const aboutName =
 
 /** An agent that is asked to add to the family's list would add to the user's own, unseen by the others. */
 const aboutLink = (link: string) =>
-  `Others use the app at ${link} now, with data that they share there. It is apart from the data in the app here, which your tools for apps work on. So read what they have entered in the browser, at that address, and enter there what they are to see.`;
+  `Others use the app at ${link} now. What they enter there is apart from the data of the app here, which your tools for apps work on. So read it in the browser, and enter there what they are to see.`;
 
 async function describeApp(appId: string) {
   const folder = resolveAppRuntimeDirPath(appId);
