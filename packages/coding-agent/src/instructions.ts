@@ -13,5 +13,8 @@ const base = `You are a coding agent. You work in one folder, the workspace; rel
 export const instructionsFor = ({ isReadOnly }: ToolContext): string =>
   isReadOnly ? `${base}\n\nThis is plan mode: you can only read. Answer with the plan.` : base;
 
-export const folderNoteFor = ({ workspace: { extraFolders } }: ToolContext): string =>
-  extraFolders.length > 0 ? `You may also read these folders:\n${extraFolders.join('\n')}` : '';
+/** Apps count the days to a birthday, and no tool tells the date. */
+export function noteFor({ workspace: { extraFolders } }: ToolContext): string {
+  const folders = ['You may also read these folders:', ...extraFolders];
+  return [`It is ${new Date()}.`, ...(extraFolders.length > 0 ? folders : [])].join('\n');
+}

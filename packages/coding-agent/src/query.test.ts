@@ -294,6 +294,13 @@ test('kivoapp and MCP servers run without the key', async () => {
   expect(() => process.kill(serverEnv.pid, 0)).toThrow('ESRCH');
 });
 
+test('the agent knows the date', async () => {
+  const { run, model } = await open([{ text: 'Soon.' }]);
+  await run('How long until New Year?');
+  const today = new Date().toDateString();
+  expect(JSON.stringify(model.requests[0]?.body.messages)).toContain(`It is ${today}`);
+});
+
 test('plan mode only reads, and the turn limit ends a turn', async () => {
   const tools = [
     call('Write', { file_path: 'x', content: '' }),
