@@ -61,6 +61,8 @@ export interface KivoAgentRunRequest {
   holdsAppText?: boolean;
   /** The parts of the message that the user has pasted, so that others may have written them. */
   pastedTexts?: string[];
+  /** It may have waited for another run, or for a model. */
+  writtenAt?: number | undefined;
   /** `main-chat` for the main chat. */
   appId: string;
   op: KivoAgentOp;

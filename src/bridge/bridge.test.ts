@@ -112,6 +112,7 @@ test('an answer streams in, and a message sent meanwhile waits for its end', asy
   await sendMessage('Hi', main);
   emit(requests[0], { type: 'delta', text: 'H' });
   await sendMessage('And?', main);
+  const writtenBy = Date.now();
   expect(texts().at(-1)).toContain('Your request has been queued');
   expect(requests.map(({ message }) => message)).toEqual(['Hi']);
   emit(
@@ -143,6 +144,7 @@ test('an answer streams in, and a message sent meanwhile waits for its end', asy
     ended('Hello<!--KIVO_STATUS:x-->'),
   );
   await vi.waitFor(() => expect(requests).toHaveLength(2));
+  expect(requests[1]?.writtenAt).toBeLessThanOrEqual(writtenBy);
   emit(requests[1], { type: 'delta', text: 'Yes' }, ended('Yes'));
   expect(texts()).toEqual(['user: Hi', 'assistant: Hello', 'user: And?', 'assistant: Yes']);
   await vi.waitFor(() => expect(useKivoAgentBridge.getState().sending).toBe(false));

@@ -1,13 +1,14 @@
 // What the page asks of the engine: to run a message, and to stop.
 import type { Interruption } from '@kivostrell/kivoagent/events';
 import { desktopAPI } from '../desktop-api.ts';
+import { creationTime } from '../store/chat/message.ts';
 import { useUIStore } from '../store/ui/ui-store.ts';
 import { isDeliveryRepair } from './app-ready.ts';
 import type { PendingRun } from './run-types.ts';
 
 export function requestRun(run: PendingRun) {
   const { runId, message, appId, op, agentId, source, runContext, isResume } = run;
-  const { holdsAppText, pastedTexts } = run;
+  const { holdsAppText, pastedTexts, messageId = '' } = run;
   desktopAPI()
     ?.trackEvent?.('agent_run', {
       appId: appId.slice(0, 64),
@@ -24,6 +25,7 @@ export function requestRun(run: PendingRun) {
     ...(source === 'feedback' && { isUnattended: true }),
     routeAgentId: agentId,
     runId,
+    writtenAt: creationTime(messageId),
     locale: useUIStore.getState().locale,
     ...(runContext !== undefined && { runContext }),
     ...(holdsAppText && { holdsAppText }),
