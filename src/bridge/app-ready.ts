@@ -249,7 +249,8 @@ async function restorePreviousVersion(order: Order): Promise<void> {
 async function giveUp(order: Order, problems: string[]): Promise<void> {
   const { appId, agentId } = order;
   progress().setError('kivoagent', appId, problems[0], agentId);
-  const card = { name: displayNameOf(appId), problems: problems.slice(0, MAX_PROBLEMS_SHOWN) };
+  const shown = problems.slice(0, MAX_PROBLEMS_SHOWN);
+  const card = { appId, name: displayNameOf(appId), problems: shown };
   addToChat(agentId, engineMarker('APP_REJECTED', card));
   await restorePreviousVersion(order);
 }

@@ -4,7 +4,9 @@ import { canHoldOrder } from '@kivostrell/kivoagent/run/words';
 import { MAX_UPLOAD_SIZE } from '../../contracts/engine/limits.ts';
 import type { DesktopLLMContentBlock } from '../../contracts/engine/vocabulary.ts';
 import type { DesktopApi } from '../../contracts/ipc/desktop-api.ts';
-import type { ChatMessage } from '../store/chat/message.ts';
+import { readMarkerPayload } from '../../contracts/markers/grammar.ts';
+import { isRecord, isText } from '../../contracts/records.ts';
+import { type ChatMessage, readUpdateDiff } from '../store/chat/message.ts';
 
 export interface FileReference {
   path: string;
@@ -55,7 +57,22 @@ export function hintsOfMissed(messages: readonly ChatMessage[]): string[] {
       'The user chose these, but they were folders, empty, too large, or saved again before they were attached:',
     );
   }
-  return [...texts, ...files];
+  return [...texts, ...files, ...recent.flatMap(({ content }) => describeDelivery(content))];
+}
+
+/** The agent has called the app ready, since apps are checked after its answer. */
+function describeDelivery(content: string): string[] {
+  const rejected = readMarkerPayload(content, 'KIVOAGENT_APP_REJECTED');
+  if (isRecord(rejected) && isText(rejected.appId)) {
+    return [
+      `apps/${rejected.appId} has failed the desktop's check after your answer, as the user was told. If they had the app before, it is again as it was then, without your changes.`,
+    ];
+  }
+  const { appId, isWaiting, isImport } = readUpdateDiff(content) ?? {};
+  if (!isWaiting || isImport) return [];
+  return [
+    `Your changes to apps/${appId} wait: until the user presses “Merge” below them, the app works as before.`,
+  ];
 }
 
 function sinceLastText(messages: readonly ChatMessage[]): readonly ChatMessage[] {
