@@ -107,18 +107,18 @@ function runProgram(
       });
     };
     // Resolve at once instead of waiting for a program that ignores the termination signal.
-    const stop = () => {
+    const stop = (reason: string) => {
       endTree(child);
-      settle(1);
+      settle(1, `\n[ended: ${reason}]`);
     };
-    const timer = setTimeout(stop, timeoutMs);
+    const timer = setTimeout(() => stop(`not done after ${timeoutMs / 1000} s`), timeoutMs);
     for (const name of ['stdout', 'stderr'] as const) {
       let bytes = 0;
       child[name].on('data', (piece: Buffer) => {
         const room = maxOutputBytes - bytes;
         bytes += piece.length;
         if (room > 0) output[name].push(piece.subarray(0, room));
-        if (room >= 0 && bytes > maxOutputBytes) stop();
+        if (room >= 0 && bytes > maxOutputBytes) stop('too much output');
       });
     }
     child.stdin.end();

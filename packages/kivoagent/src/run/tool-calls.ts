@@ -1,6 +1,7 @@
 // Runs the model's tool calls sequentially.
 import { messageOf } from '@kivostrell/node-kit/message-of';
 import type { OpPhase, PermissionGrant } from '../events.ts';
+import { seesImages } from '../model/catalog.ts';
 import type { ModelToolCall } from '../model/model-step.ts';
 import {
   type BaseCall,
@@ -10,6 +11,9 @@ import {
   type ToolOutput,
 } from '../tools/tool.ts';
 import type { RunSettings } from './run-loop.ts';
+
+const unseenNote =
+  '(No image reaches you: the model that the user has chosen only reads text. Say so instead of guessing.)';
 
 /** Tools in these phases change nothing. */
 const readingPhases: readonly OpPhase[] = ['reading', 'verifying'];
@@ -55,8 +59,11 @@ export class ToolCalls<Call extends BaseCall> {
       if (this.#settings.run.signal.aborted) break;
       const reply = await this.#use(call);
       if (!('gate' in reply)) {
-        round.results.push({ call, content: reply.content, isError: reply.isError ?? false });
-        round.images.push(...(reply.images ?? []));
+        const { images = [], isError = false } = reply;
+        const isUnseen = images.length > 0 && !seesImages(this.#settings.route.model);
+        const content = isUnseen ? `${reply.content}\n${unseenNote}` : reply.content;
+        round.results.push({ call, content, isError });
+        if (!isUnseen) round.images.push(...images);
       } else if (round.gate) {
         const content = 'One question at a time: ask again after the answer.';
         round.results.push({ call, content, isError: true });
