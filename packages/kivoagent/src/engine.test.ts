@@ -599,6 +599,8 @@ test('a question ends the run, and the answer resumes it', async () => {
   expect(answerOf(await say(answer, { op: 'chat' }))).toBe('Red it is');
   expect(server.requests[1]?.body.messages.at(-1).content).toMatchObject([
     { type: 'tool_result', tool_use_id: 'q1', content: 'red' },
+    // The user may have answered the next day.
+    { type: 'text', text: expect.stringContaining(`It is ${new Date().toDateString()}`) },
   ]);
   const sessionId = (await engine.getActiveSessionId('app.local.try')) ?? '';
   const history = await engine.getSessionHistory('app.local.try', sessionId);
@@ -606,6 +608,7 @@ test('a question ends the run, and the answer resumes it', async () => {
     'Paint it',
     'Which colour?',
     'red',
+    expect.stringContaining('It is'),
     'Red it is',
   ]);
 });
@@ -769,6 +772,16 @@ test.each(['Input data may contain inappropriate content.', 'Declined by rule 77
     expect(JSON.stringify(server.requests[before]?.body)).toContain(`Write ${refused}`);
   },
 );
+
+test('a model that only reads text is told that it has not seen the image', async () => {
+  const look = { name: 'read_file', input: { path: 'bill.png' } };
+  const { say, server, appDir } = await open([{ tools: [look] }, { text: 'I cannot see it.' }], {
+    model: 'deepseek-chat',
+  });
+  writeFileSync(join(appDir, 'bill.png'), createCanvas(9, 9).toBuffer('image/png'));
+  await say('What does the bill say?');
+  expect(JSON.stringify(server.requests[1]?.body.messages)).toContain('No image reaches you');
+});
 
 test('the model gets a screenshot as a JPEG if that is smaller', async () => {
   const { say, server, appDir } = await open([

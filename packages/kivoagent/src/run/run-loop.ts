@@ -199,6 +199,8 @@ export class RunLoop<Call extends BaseCall> {
         ...resultMessage([{ call: answered, content }]),
         ...origin,
       });
+      // The question may have stood there since yesterday.
+      if (note) await this.#conversation.add(noteMessage(note));
       return undefined;
     }
     if (response.answer.grant === 'deny') {
@@ -257,8 +259,7 @@ export class RunLoop<Call extends BaseCall> {
     const { results, images, gate } = await this.#tools.use(calls);
     if (results.length > 0) await this.#conversation.add(resultMessage(results));
     // Not every protocol allows images in a tool result, so send them as a user message.
-    const visible = seesImages(this.#settings.route.model) ? images : [];
-    const content = await Promise.all(visible.map(screenshotPart));
+    const content = await Promise.all(images.map(screenshotPart));
     if (content.length > 0) await this.#conversation.add({ role: 'user', content });
     if (!gate) return undefined;
     this.#enter('waiting-user');

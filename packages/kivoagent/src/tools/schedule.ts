@@ -54,7 +54,7 @@ export const scheduleTools = [
       if (!reply.ok) return failed(reply.error);
       // The agent may have meant another time zone or weekday, and tells the user what it meant.
       const scheduled = call.jobs.list(chatOf(request)).find(({ id }) => id === reply.scheduleId);
-      return `Scheduled. It is next due on ${scheduled?.nextRun}.`;
+      return `Scheduled. It is next due on ${scheduled?.nextRun}. If KivoStrell is closed or the computer asleep then, it comes late: as soon as both are back. Tell the user so.`;
     },
   }),
   defineTool({
