@@ -12,6 +12,8 @@ export const VISITOR_DATA_FILE = 'share-storage.db';
 
 const fileOf = (appId: string) => join(getAppContainerDir(appId), VISITOR_DATA_FILE);
 
+export const hasVisitorData = (appId: string): boolean => existsSync(fileOf(appId));
+
 /** No app's own database has such a name: an id holds no "@". */
 const keptFileOf = (appId: string) =>
   join(getUserDataDir(), 'app-databases', `${sanitizeAppId(appId)}@${VISITOR_DATA_FILE}`);

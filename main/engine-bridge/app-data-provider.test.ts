@@ -7,6 +7,7 @@ import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { writeRelease } from '../app-branch/release-record.ts';
 import { getAppContainerDir, resolveAppDir } from '../app-home/app-paths.ts';
 import { beginAppWork } from '../app-home/app-work.ts';
+import { VISITOR_DATA_FILE } from '../app-home/visitor-data.ts';
 import { connectPorts } from '../core/ports.ts';
 import { getShellStorage } from '../core/shell-storage.ts';
 import { getAppDatabases } from '../host-services/app-databases.ts';
@@ -66,6 +67,21 @@ test('the agent can list the apps and read their data', async () => {
   canLoad.push(loadsTexts(appId));
   onTestFinished(beginAppWork(appId, () => {}, 'agent'));
   expect([...canLoad, loadsTexts(appId)]).toEqual([false, false, true, false]);
+});
+
+test('the agent learns that others have used an app by a link, also when it is closed', async () => {
+  await useTemporaryUserData();
+  const appId = 'app.local.list';
+  await mkdir(resolveAppDir(appId), { recursive: true });
+  await writeFile(join(resolveAppDir(appId), 'index.html'), '');
+  const manifest = JSON.stringify({ schema_version: 2, id: appId, name: 'List', sharing: {} });
+  await writeFile(join(resolveAppDir(appId), 'manifest.json'), manifest);
+  const { describeVisitors } = createAppDataProvider();
+  expect(await describeVisitors(appId)).toBeUndefined();
+  await writeFile(join(getAppContainerDir(appId), VISITOR_DATA_FILE), '');
+  expect(await describeVisitors(appId)).toContain('closed now');
+  onTestFinished(connectPorts(engineBridgePorts, { findShareLink: async () => 'https://x/list' }));
+  expect(await describeVisitors(appId)).toContain('at https://x/list now');
 });
 
 test('the agent learns whether it has read all of a value in a page', async () => {

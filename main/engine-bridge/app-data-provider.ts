@@ -22,6 +22,7 @@ import { nameOfApp } from '../app-home/app-name.ts';
 import { getAppContainerDir, listAppIds, resolveAppDir } from '../app-home/app-paths.ts';
 import { hasAgentWork } from '../app-home/app-work.ts';
 import { KIVO_JSON, manifestOf } from '../app-home/kivo-json.ts';
+import { hasVisitorData } from '../app-home/visitor-data.ts';
 import { listDeletedApps } from '../app-index/tombstones.ts';
 import { readGivenName } from '../core/given-names.ts';
 import { getAppDatabases } from '../host-services/app-databases.ts';
@@ -88,6 +89,7 @@ export function createAppDataProvider() {
         return undefined;
       }
     },
+    describeVisitors,
     isFromOthers,
     loadsTexts: (appId) => !hasAgentWork(appId) && loadsTexts(appId),
   } satisfies AppDataProvider;
@@ -138,8 +140,15 @@ const aboutName =
   'The user gave it this name in the sidebar, where it hides that of the manifest. So only they can change it: by a right click on the app, and “Rename”.';
 
 /** An agent that is asked to add to the family's list would add to the user's own, unseen by the others. */
-const aboutLink = (link: string) =>
-  `Others use the app at ${link} now. What they enter there is apart from the data of the app here, which your tools for apps work on. So read it in the browser, and enter there what they are to see.`;
+async function describeVisitors(appId: string): Promise<string | undefined> {
+  if (readServedManifest(resolveActiveDir(appId))?.sharing === undefined) return undefined;
+  const link = await engineBridgePorts.findShareLink(appId);
+  if (!link && !hasVisitorData(appId)) return undefined;
+  const apart = 'is apart from the data of the app here, which your tools for apps work on.';
+  return link
+    ? `Others use the app at ${link} now. What they enter there ${apart} So read it in the browser, and enter there what they are to see.`
+    : `Others have used the app by a link, which is closed now. What they entered there ${apart} To read it or add to it, you need a new link: ask the user to share the app again.`;
+}
 
 async function describeApp(appId: string) {
   const folder = resolveAppRuntimeDirPath(appId);
@@ -148,13 +157,13 @@ async function describeApp(appId: string) {
     (await readManifest(join(folder, 'manifest.json'))) ??
     (await readManifest(join(folder, KIVO_JSON))) ??
     {};
-  const { description, version, sharing } = manifest;
-  const link = sharing === undefined ? undefined : await engineBridgePorts.findShareLink(appId);
+  const { description, version } = manifest;
+  const aboutLink = await describeVisitors(appId);
   return {
     appId,
     name: nameOfApp(appId),
     ...(readGivenName(appId) && { aboutName }),
-    ...(link && { aboutLink: aboutLink(link) }),
+    ...(aboutLink && { aboutLink }),
     ...(typeof description === 'string' && { description }),
     ...(typeof version === 'string' && { version }),
     installed: true,

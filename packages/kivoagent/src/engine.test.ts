@@ -19,7 +19,7 @@ import {
   openEngine,
 } from '../../../testing/engine-home.ts';
 import type { ModelTurn } from '../../../testing/model-server.ts';
-import type { ExecResult, McpIpcTransport, TerminalProvider } from './interface.ts';
+import type { EngineOptions, ExecResult, McpIpcTransport, TerminalProvider } from './interface.ts';
 
 const homes: EngineHome[] = [];
 const open: typeof openEngine = async (...given) => {
@@ -1133,6 +1133,35 @@ test('an app’s own chat gets the app’s tools and no others', async () => {
     'exportCSV',
   ]);
   expect(existsSync(join(homes[0]?.home ?? '', 'sessions'))).toBe(false);
+});
+
+test('the agent hears of its calls on which data they have worked', async () => {
+  const appDataProvider: EngineOptions['appDataProvider'] = {
+    version: 1,
+    capabilities: [],
+    listApps: async () => ({ apps: [] }),
+    resolveAppDir: () => undefined,
+    listAppStorage: async () => ({ entries: [], count: 0 }),
+    describeVisitors: async (appId) => (appId === 'app.family' ? 'Others use a link' : undefined),
+  };
+  const probeApp = async () => ({ features: [] });
+  const appProbeProvider = { version: 1, capabilities: [], probeApp };
+  const look = (app_id: string) => ({ name: 'app_storage_list', input: { app_id } });
+  const add = { app_id: 'app.own', action: 'interaction-batch' };
+  const { say, server } = await open(
+    [
+      {
+        tools: [look('app.family'), look('app.own'), { name: 'probe_app', input: add }],
+      },
+      { text: 'Open the link.' },
+    ],
+    { appDataProvider, appProbeProvider },
+  );
+  await say('Add milk', { op: 'chat' });
+  const [family, own, trial] = server.requests[1]?.body.messages.at(-1).content ?? [];
+  expect(family.content).toContain('Others use a link');
+  expect(own.content).not.toContain('link');
+  expect(trial.content).toContain('a trial in a copy');
 });
 
 test('an installed app’s tool is called through the desktop, and changes nothing without approval', async () => {

@@ -288,6 +288,8 @@ export interface AppDataProvider extends HostProvider {
   listDeletedApps?(): { appId: string; names: string[] }[];
   /** The folder that holds an app's copies; the editable one is `branch` in it. */
   resolveAppDir(appId: string): Awaitable<string | undefined>;
+  /** Set if others use the app by a link, where its data are other ones. */
+  describeVisitors?(appId: string): Promise<string | undefined>;
   /** Whether somebody else has written the app. */
   isFromOthers?(appId: string): boolean;
   /**

@@ -12,7 +12,8 @@ const appId = z.string().min(1).describe('The id of an installed app.');
 export const appDataTools = {
   listApps: defineTool({
     name: 'app_list',
-    description: 'Lists the installed apps, and those that the user has deleted.',
+    description:
+      'Lists the installed apps, and those that the user has deleted. Only they can delete one: by a right click on it.',
     phase: 'reading',
     input: z.object({}),
     async run(_input, { host, known }) {
@@ -42,7 +43,7 @@ export const appDataTools = {
   listAppStorage: defineTool({
     name: 'app_storage_list',
     description:
-      'Lists what an app keeps in its key-value storage. Of a long value, it shows only the beginning: app_state_read can read the rest, in parts if need be. What visitors of its share link have entered is apart, and no app tool shows it: open the link in the browser, and ask for it if app_list names none.',
+      'Lists what an app keeps in its key-value storage. Of a long value, it shows only the beginning: app_state_read can read the rest, in parts if need be.',
     phase: 'reading',
     input: z.object({ app_id: appId, prefix: z.string().optional() }),
     run: async ({ app_id, prefix }, { host }) =>
@@ -137,11 +138,13 @@ function textGiven({ features, journeys }: Record<string, unknown>): string {
   return [...valuesIn(features), journeys ? JSON.stringify(journeys) : ''].join('\n').trim();
 }
 
+const onlyTried = 'This was a trial in a copy: the user’s app and its data are as before.';
+
 export const probeTools = [
   defineTool({
     name: 'probe_app',
     description:
-      'Looks into a live app, which need not be open. The fields of `request` by action: `interaction-batch` {features: [{name, steps: [{type: click|input|wait|readText|scroll, selector, value, ms, deltaY}]}], snapshotAfter?: {querySelectors, storage, consoleErrors}}: the steps run in a copy of the app with its present data, which your later probes see too, so deleting is safe. isolationMode "persistent" changes the app itself; `query` {selectors, includeHtml?}; `script` {code, timeoutMs?}, only to read: until a batch has opened such a copy, it runs in the app itself, on the user\'s data; `storage`; `screenshot`; `journeys` {journeys?}: goes through an empty copy as the app\'s journeys.json says, or these in its format.',
+      'Looks into a live app, which need not be open. The fields of `request` by action: `interaction-batch` {features: [{name, steps: [{type: click|input|wait|readText|scroll, selector, value, ms, deltaY}]}], snapshotAfter?: {querySelectors, storage, consoleErrors}}: the steps run in a copy of the app, data included, which your later probes see too. isolationMode "persistent" changes the app itself; `query` {selectors, includeHtml?}; `script` {code, timeoutMs?}, only to read: until a batch has opened such a copy, it runs in the app itself, on the user\'s data; `storage`; `screenshot`; `journeys` {journeys?}: goes through an empty copy as the app\'s journeys.json says, or these in its format.',
     phase: 'probing',
     input: z.object({
       app_id: appId,
@@ -162,6 +165,9 @@ export const probeTools = [
       const given = { ...request, action, isOffline: known.holdsOthers };
       const result = await host.appProbeProvider?.probeApp(app_id, given, run);
       const { base64Png, ...rest } = (result ?? {}) as { base64Png?: string };
+      if (action === 'interaction-batch' && request.isolationMode !== 'persistent') {
+        return `${json(result)}\n${onlyTried}`;
+      }
       return base64Png
         ? { content: json(rest), images: [{ mediaType: 'image/png', data: base64Png }] }
         : json(result);

@@ -60,12 +60,23 @@ const supervise = (tool: EngineTool, mayLeave: boolean): EngineTool => ({
     const reply = await Promise.resolve(given ?? tool.run(input, call)).finally(() => {
       if (!notes) known.add(sourceOfAnswer(tool, input, call));
     });
-    const answer = typeof reply === 'string' ? { content: reply } : reply;
+    const answer = typeof reply === 'string' ? { content: reply } : { ...reply };
+    const usedAppId = 'content' in answer && (await appOfData(tool, input, call));
+    const visitors = usedAppId && (await call.host.appDataProvider?.describeVisitors?.(usedAppId));
+    if (visitors) answer.content += `\n(${visitors})`;
     // What a script has been given is not of the page.
     if ('content' in answer) recallAnswer(answer, given ? undefined : tool, input, known);
-    return reply;
+    return answer;
   },
 });
+
+/** The app whose saved data a call reads or changes. */
+async function appOfData(tool: EngineTool, input: unknown, call: ToolCall) {
+  const { app_id } = input as { app_id?: string };
+  if (tool.appId || Object.values<EngineTool>(appDataTools).includes(tool))
+    return tool.appId ?? app_id;
+  return appTools.includes(tool) ? tool.changedApp?.(input, call) : undefined;
+}
 
 /** An own app holds texts by others only if it can load them. */
 function sourceOfAnswer(tool: EngineTool, input: unknown, { host, request }: ToolCall): TextSource {
