@@ -101,6 +101,7 @@ test('invalid changes are refused before anything is modified', async () => {
     ['path_denied', () => batch({}, ['.'], 1)],
     ['protected_file', () => remove('./kivo.json', 9)],
     ['protected_file', () => remove('/kivo.json', 9)],
+    ['protected_file', () => remove('manifest.json', 9)],
     ['protected_file', () => batch({ x: '' }, ['kivo.json'], 9)],
     ['not_found', () => remove('gone', 1)],
     ['io_error', () => remove('code', 1)],

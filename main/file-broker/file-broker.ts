@@ -97,7 +97,10 @@ export class DesktopFileBroker {
     return this.exclusively(appId, async (id) => {
       const file = loggedPath(relativePath);
       if (isProtected(relativePath)) {
-        throw new FileBrokerError('protected_file', `Cannot delete protected file: ${file}`);
+        throw new FileBrokerError(
+          'protected_file',
+          `Cannot delete protected file: ${file}. Only the user can delete an app: by a right click on it.`,
+        );
       }
       const path = targetPath(id, relativePath);
       if (!path) {

@@ -7,7 +7,7 @@ import { resolveAppDir, resolveAppFilePath, sanitizeRelativePath } from '../app-
 import { FileBrokerError } from './failure.ts';
 
 /** At the top of the copy; may be written, never deleted. */
-const PROTECTED_FILES: ReadonlySet<string> = new Set(['kivo.json']);
+const PROTECTED_FILES: ReadonlySet<string> = new Set(['kivo.json', 'manifest.json']);
 
 export interface FileWrite {
   relativePath: string;
