@@ -113,6 +113,12 @@ test.each<[string, ModelTurn[], object, object]>([
     { code: 'answer_withheld' },
     { reason: 'error', resumable: false },
   ],
+  [
+    'an answer of blank lines',
+    [{ text: ' \n\n' }],
+    { code: 'upstream_error', error: 'The model gave an empty answer.' },
+    { reason: 'error' },
+  ],
   ['a silent provider', [{ end: 'stall' }], { code: 'upstream_timeout' }, { reason: 'timeout' }],
   [
     'a web page',

@@ -155,7 +155,7 @@ export class RunLoop<Call extends BaseCall> {
       if (step.wasTruncated) {
         run.emit({ type: 'warning', category: 'output_tokens_recovery', message: continueText });
         await this.#conversation.add(noteMessage(continueText));
-      } else if (this.#model.text || this.#tools.count > 0) {
+      } else if (this.#model.text.trim() || this.#tools.count > 0) {
         return { reason: 'completed' };
       } else {
         const error = new ModelError('upstream_error', 'The model gave an empty answer.');
