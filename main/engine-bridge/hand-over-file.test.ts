@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { only, openEngine } from '../../testing/engine-home.ts';
@@ -28,6 +28,11 @@ test('a copy makes way only for its own new version, also after a restart, and n
   await agent.server.close();
   agent = await open();
   expect(await write('Dear Ms Novak!!', first)).toBe(first);
+  const mark = join(documents, '.~lock.Letter.txt#');
+  writeFileSync(mark, '');
+  const beside = await write('Dear Ms Novak, see above', first);
+  expect(beside, 'the user has it open, and would save over the new version').not.toBe(first);
+  for (const path of [mark, beside]) rmSync(path);
   await write('Dear Mr Huber');
   await write('%PDF', first, 'Letter.pdf');
   writeFileSync(first, 'Dear Ms Novak! By hand.');

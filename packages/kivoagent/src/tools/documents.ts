@@ -12,7 +12,7 @@ const openNote =
   '(The user seems to have this document open. Before you change it, ask them to save and close it: else one of you writes over the other.)';
 
 /** Office programs put a small file beside each document that they have open. A crash leaves it there. */
-function isOpenElsewhere(path: string): boolean {
+export function isOpenElsewhere(path: string): boolean {
   const name = basename(path);
   // Word replaces the first one or two letters of longer names.
   const marks = [`.~lock.${name}#`, ...[0, 1, 2].map((start) => `~$${name.slice(start)}`)];

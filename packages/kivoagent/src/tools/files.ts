@@ -8,7 +8,7 @@ import { maySend } from '../files/file-limit.ts';
 import type { FileBroker } from '../interface.ts';
 import { scopeOf, settle } from './command-questions.ts';
 import { judgeProgram } from './command-rules/command-policy.ts';
-import { createDocumentTools } from './documents.ts';
+import { createDocumentTools, isOpenElsewhere } from './documents.ts';
 import { listFolder, replaceText, reviseText, searchPath, showFile } from './file-operations.ts';
 import { askToHandOver } from './leaving.ts';
 import { fileLimitOf, mayLeaveFolder, notAllowed } from './limits.ts';
@@ -235,7 +235,7 @@ const sendFileTool = defineTool({
     if (earlierCopy && !wasThere) {
       earlier = ` ${earlierCopy} was no longer there: if they have moved or renamed it, they still have the old version.`;
     } else if (earlierCopy && earlierCopy !== copyPath) {
-      earlier = ` ${earlierCopy} stays as well, since they may have changed it.`;
+      earlier = ` ${earlierCopy} stays as well, since they have it open or may have changed it.`;
     }
     return `${goes}${earlier} Their copy is ${copyPath}. Start each change from it, and name it in \`replaces\` then: they may edit it, and other conversations may write over yours.`;
   },
@@ -250,8 +250,8 @@ async function copyForUser(
   const { request, host } = call;
   const isInOwnFolder = isReallyWithin(request.appDir, filePath);
   if (!isInOwnFolder || request.askAtDesktop || request.hasOtherReaders) return undefined;
-  const isUnchanged = earlierCopy && call.isOwnWork(earlierCopy);
-  return host.handOverFile?.(filePath, isUnchanged ? earlierCopy : undefined);
+  const mayReplace = earlierCopy && call.isOwnWork(earlierCopy) && !isOpenElsewhere(earlierCopy);
+  return host.handOverFile?.(filePath, mayReplace ? earlierCopy : undefined);
 }
 
 function maySendOther(filePath: string, call: ToolCall): Promise<boolean | undefined> {
