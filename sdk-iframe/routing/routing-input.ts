@@ -33,7 +33,7 @@ export function formatConversation(transcript: readonly TranscriptTurn[], locale
 
 export const formatFlags = ({ existingApp, hasSelectedElements, locale }: RoutingInput): string =>
   createTranslator({ input: texts }, () => locale)('input.flags', {
-    flags: `existingApp=${existingApp}, hasSelectedElements=${hasSelectedElements}`,
+    flags: `existingApp=${existingApp}, hasSelectedElements=${hasSelectedElements}, now=${new Date()}`,
   });
 
 /** Returns a function that gives the time since now as a log field. */

@@ -27,7 +27,7 @@ You write a KivoStrell app in the current folder. The app's files are at its roo
 const instructions: Record<Task['kind'], string> = {
   create:
     'Build this app, complete and working. Write journeys.json first. Replace the placeholder index.html and icons/icon.svg, and give manifest.json the real name, description and capabilities. Styles and code that need a file of their own go into code/app.css and code/app.js; leave the other placeholders alone. Write all files in one answer if they fit.',
-  edit: 'Change the existing app as asked. Replace exact pieces with Edit or MultiEdit, and keep everything else as it is, the format of stored data included. Add the journey of what is new, or write journeys.json if it is missing. If the message is only a question, or wants the app left as it is for now, answer it and change nothing.',
+  edit: 'Change the existing app as asked. Replace exact pieces with Edit or MultiEdit, and keep everything else as it is, the format of stored data included. Add the journey of what is new, or write journeys.json if it is missing. If the message is only a question, or wants the app left as it is for now, answer it and change nothing. What the user has saved in the app is out of your reach: if they only want entries added, corrected or deleted, write no code for that, and send them to the main chat, which can do it.',
   fix: 'Do the following with the smallest change that works. Do not ask questions or remove features.',
 };
 
