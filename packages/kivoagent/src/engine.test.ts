@@ -619,6 +619,12 @@ test('a question ends the run, and the answer resumes it', async () => {
   ]);
 });
 
+test('the agent knows which model it is', async () => {
+  const { say, server } = await open([{ text: 'The scripted one.' }]);
+  await say('Which model are you?');
+  expect(JSON.stringify(server.requests[0]?.body.system)).toContain('the model scripted-model');
+});
+
 test('an app’s chat keeps the skill of the operation that it continues', async () => {
   const { say, server, home } = await open([{ text: 'Plan' }, { text: 'Built' }]);
   mkdirSync(join(home, 'skills/kivostrell-build'), { recursive: true });

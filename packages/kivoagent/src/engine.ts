@@ -224,6 +224,7 @@ class Engine implements KivoAgentEngine {
       const instructions = await systemInstructions(
         { ...request, op: work },
         this.#host.systemPrompt,
+        route.model,
       );
       // Of an app's chat, only the host can tell what the user has written.
       const isFromOthers =

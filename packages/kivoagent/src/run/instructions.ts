@@ -17,9 +17,11 @@ const skillOfOp: Readonly<Record<string, string>> = {
 export async function systemInstructions(
   request: RunRequest,
   systemPrompt: string | undefined,
+  model: string,
 ): Promise<string> {
   const { appId, appDir, workspaceDir, op } = request;
-  const parts = [systemPrompt ?? defaultPrompt];
+  // Asked which one it is, a model names one that it has read about.
+  const parts = [systemPrompt ?? defaultPrompt, `You run on the model ${model}.`];
   if (op === 'app-chat') {
     parts.push(`You are speaking inside the app ${appId}.`);
   } else if (request.askAtDesktop) {

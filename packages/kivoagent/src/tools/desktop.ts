@@ -13,7 +13,7 @@ export const appDataTools = {
   listApps: defineTool({
     name: 'app_list',
     description:
-      'Lists the installed apps, and those that the user has deleted. Only they can delete one: by a right click on it.',
+      'Lists the installed apps, and those that the user has deleted. Only they can open an app in the window or delete it: by a click or right click on it in the sidebar.',
     phase: 'reading',
     input: z.object({}),
     async run(_input, { host, known }) {
