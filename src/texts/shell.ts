@@ -18,8 +18,8 @@ export const shellTexts = defineTexts({
   paneBroken: { en: 'This page ran into a problem', zh: '此页面出了问题' },
   tryAgain: { en: 'Try again', zh: '重试' },
   fileSetAside: {
-    en: 'The file {name} was damaged. KivoStrell continues with what it could recover. A copy is kept at {copy}',
-    zh: '文件 {name} 已损坏，KivoStrell 将使用能够恢复的内容继续运行。副本保存在 {copy}',
+    en: 'The file {name} was damaged. KivoStrell continues with what it could recover. If you have a backup, quit and restore the file to the same folder. A copy is kept at {copy}',
+    zh: '文件 {name} 已损坏，KivoStrell 将使用能够恢复的内容继续运行。如有备份，请退出后将该文件还原到同一文件夹。副本保存在 {copy}',
   },
   fileMissing: {
     en: 'The file {name} was deleted or emptied. KivoStrell continues with what it could recover. If you have a backup, quit and restore it to {path}',
