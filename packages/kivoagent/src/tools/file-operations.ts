@@ -59,14 +59,22 @@ export function findReadProblem(absolutePath: string, path: string, maxBytes: nu
   return found.size > maxBytes ? `${path} is too large to read: ${found.size} bytes.` : undefined;
 }
 
-export async function listFolder(absolutePath: string, path: string): Promise<string> {
+/** Users ask for their latest photo or invoice; who works on an app doesn't need the times. */
+export async function listFolder(
+  absolutePath: string,
+  path: string,
+  withTimes = false,
+): Promise<string> {
   const found = statSync(absolutePath, { throwIfNoEntry: false });
   // An agent would take "no files" for an empty folder, or an empty archive.
   if (!found) return `There is no folder ${path}.`;
   if (!found.isDirectory()) return `${path} is no folder.`;
   const { files, isComplete } = await findFiles(absolutePath, { limit: 500 });
   if (files.length === 0) return `There are no files in ${path}.`;
-  const lines = files.map((file) => `${file.path}  ${file.size} bytes`);
+  const lines = files.map(({ path, size, changedAt }) => {
+    const time = withTimes && changedAt ? `, ${changedAt.toLocaleString('sv').slice(0, 16)}` : '';
+    return `${path}  ${size} bytes${time}`;
+  });
   return [...lines, ...(isComplete ? [] : ['… and more'])].join('\n');
 }
 

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -28,6 +28,14 @@ test('a search names what it has left out', async () => {
     'There is no folder gone.',
     'Offer.docx is no folder.',
   ]);
+});
+
+test('a folder of the user shows which file is the latest', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'search-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  writeFileSync(join(folder, 'scan.pdf'), '1234');
+  utimesSync(join(folder, 'scan.pdf'), 0, new Date(2026, 4, 3, 17, 5));
+  expect(await listFolder(folder, 'Scans', true)).toBe('scan.pdf  4 bytes, 2026-05-03 17:05');
 });
 
 test('a long line is shown where it matches', async () => {

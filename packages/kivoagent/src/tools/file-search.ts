@@ -9,7 +9,7 @@ import { documents } from '../files/from-others.ts';
 const leftOut = new Set(['node_modules', '.git', '.DS_Store']);
 
 interface FoundFiles {
-  files: { path: string; size: number }[];
+  files: { path: string; size: number; changedAt?: Date }[];
   isComplete: boolean;
 }
 
@@ -32,7 +32,7 @@ export async function findFiles(
       if (matches && !matches(path)) continue;
       if (files.length === limit) return { files, isComplete: false };
       const found = await stat(absolutePath).catch(() => undefined);
-      if (found) files.push({ path, size: found.size });
+      if (found) files.push({ path, size: found.size, changedAt: found.mtime });
     }
   }
   return { files, isComplete: true };

@@ -110,7 +110,7 @@ const listFilesTool = defineTool({
   async run({ path }, call) {
     const place = await access(path, call);
     if (!isPlace(place)) return place;
-    const list = await listFolder(place.absolutePath, path);
+    const list = await listFolder(place.absolutePath, path, !place.app);
     call.known.add(sourceOfNames(list, place, call));
     return list;
   },
