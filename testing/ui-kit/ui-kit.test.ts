@@ -90,6 +90,13 @@ test('a busy button neither clicks nor submits, and a cascade is picked by keybo
   await expect.poll(result).toBe('fig');
 });
 
+test('one undo takes back a run of typing, not a letter', async () => {
+  const field = page.getByRole('textbox', { name: 'Message' });
+  await field.pressSequentially('Take all of this back');
+  await field.press('ControlOrMeta+z');
+  expect(await field.inputValue()).toBe('');
+});
+
 test('a message field sends with Enter, but not with that of an input method, and takes files', async () => {
   const field = page.getByRole('textbox', { name: 'Message' });
   await field.pressSequentially('one');

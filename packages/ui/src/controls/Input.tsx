@@ -16,7 +16,14 @@ export function Input({ tone = 'framed', size = 'md', className, ...rest }: Inpu
 
 export function Textarea({ tone = 'framed', size = 'md', className, ...rest }: TextareaProps) {
   return (
-    <textarea dir="auto" {...rest} data-size={size} className={cx(classOf(tone), className)} />
+    <textarea
+      dir="auto"
+      // Otherwise React copies each new value into it, and Ctrl+Z takes back a single letter.
+      defaultValue=""
+      {...rest}
+      data-size={size}
+      className={cx(classOf(tone), className)}
+    />
   );
 }
 
