@@ -38,11 +38,17 @@ let storage: ShellStorageDatabase | undefined;
 export function getShellStorage(): ShellStorageDatabase {
   const file = join(getUserDataDir(), 'shell-storage.db');
   if (storage?.file === file) return storage;
+  closeStorage();
   // The page saves until the browser has ended. Closing writes everything to the one file.
-  if (storage) storage.close();
-  else process.once('exit', () => storage?.close());
+  process.off('exit', closeStorage).once('exit', closeStorage);
   storage = new ShellStorageDatabase(file);
   return storage;
+}
+
+function closeStorage(): void {
+  const open = storage;
+  storage = undefined;
+  open?.close();
 }
 
 /**
@@ -54,8 +60,7 @@ export function readForPage(): { stored: StoredEntry[]; isComplete: boolean } {
     return entriesOf(getShellStorage());
   } catch (error) {
     console.warn('[shell-storage] opened again:', messageOf(error));
-    storage?.close();
-    storage = undefined;
+    closeStorage();
     return entriesOf(getShellStorage());
   }
 }
