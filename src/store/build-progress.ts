@@ -120,7 +120,7 @@ export const useBuildProgress = create<BuildProgressState>()((set, get) => {
       const old = current();
       if (old?.appId === appId) {
         const isJustDone =
-          old.phase === 'done' && Date.now() - old.lastActivityAt < REOPEN_GUARD_MS;
+          old.phase === 'done' && Math.abs(Date.now() - old.lastActivityAt) < REOPEN_GUARD_MS;
         if (isInProgress(old) || isJustDone) return;
       }
       const session = newSession({ appId, appName, op, agentId, phase: 'exploring' });

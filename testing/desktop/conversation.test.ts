@@ -118,19 +118,33 @@ test('a refusal names its cause and the next step, and the next message goes on'
 
 test('a repeated send stays in the draft, and a reload closes a permission request', async () => {
   const readOutside = { name: 'read_file', input: { path: import.meta.filename } };
-  await open([{ tools: [waitForRelease] }, { text: 'Rested.' }, { tools: [readOutside] }]);
+  const answers = [{ text: 'Rested.' }, { text: 'Rested again.' }];
+  await open([{ tools: [waitForRelease] }, ...answers, { tools: [readOutside] }]);
   const { shell } = desktop;
   const input = shell.getByRole('textbox', { name: 'Ask for an app' });
   // With the clock stopped, both sends fall within the debounce time however slow the machine is.
-  await shell.clock.setFixedTime(Date.now());
+  const stopClock = (aheadMs: number) =>
+    shell.evaluate((ms) => {
+      const now = performance.now() + ms;
+      performance.now = () => now;
+    }, aheadMs);
+  await stopClock(0);
   await say(shell, 'Take a break');
   await input.fill('Take a break');
   await shell.keyboard.press('Enter');
-  await shell.clock.setSystemTime(Date.now() + 5_000);
   release();
   await see('Rested.');
   const sentMessages = shell.getByRole('log').getByText('Take a break');
   expect([await sentMessages.count(), await input.inputValue()]).toEqual([1, 'Take a break']);
+
+  await stopClock(5_000);
+  // As when the time of day was wrong and has been corrected.
+  await shell.evaluate(() => {
+    const { now } = Date;
+    Date.now = () => now() - 3_600_000;
+  });
+  await shell.keyboard.press('Enter');
+  await see('Rested again.');
 
   // Only an app's run has to ask before it reads outside its folder.
   const run = {
@@ -143,7 +157,7 @@ test('a repeated send stays in the draft, and a reload closes a permission reque
   await shell.getByRole('radio', { name: 'Allow Once' }).waitFor();
   await shell.evaluate(() => location.reload());
   await shell.getByRole('radio', { name: 'Allow Once' }).waitFor({ state: 'detached' });
-  await sentMessages.waitFor();
+  await sentMessages.first().waitFor();
   // The engine starts after the chats are restored, so a reopened request would show by now.
   await see('Online');
   expect(await shell.getByRole('radio').count()).toBe(0);

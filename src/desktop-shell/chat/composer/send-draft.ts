@@ -20,7 +20,7 @@ export interface ChatPane {
 
 /** A send within the debounce time of the pane's last one does nothing, and the draft stays. */
 export function useSendDraft({ agentId, appId, onSendOverride }: ChatPane): () => void {
-  const lastSendAt = useRef(0);
+  const lastSendAt = useRef(Number.NEGATIVE_INFINITY);
   const isStartingSession = useRef(false);
 
   const startNewSession = async (title: string | undefined) => {
@@ -52,7 +52,8 @@ export function useSendDraft({ agentId, appId, onSendOverride }: ChatPane): () =
     const command = !onSendOverride && parseNewSessionCommand(text);
     if (command) return void startNewSession(command.title);
 
-    const now = Date.now();
+    // Not the time of day: after the clock was set back, nothing could be sent for as long.
+    const now = performance.now();
     if (now - lastSendAt.current < SEND_DEBOUNCE_MS) return;
     lastSendAt.current = now;
     setInputText('');
