@@ -10,7 +10,7 @@ const task = defineTexts({
 });
 
 export async function describeTask({ prompt, dueAt }: DueJob): Promise<string> {
-  if (!dueAt || Date.now() - dueAt.getTime() < lateMs) return prompt;
+  if (Date.now() - dueAt.getTime() < lateMs) return prompt;
   const locale = await readMainWindowLocale();
   const time = dueAt.toLocaleString(locale, { dateStyle: 'full', timeStyle: 'short' });
   return createTranslator({ task }, () => locale)('task.late', { task: prompt, time });

@@ -16,10 +16,13 @@ test('a scheduled run that keeps failing meets the budget, unless the model neve
   getAppPermissions().set(appId, 'agent_push', true);
 
   const fail = (outputTokens: number) =>
-    guardJob({ appId, prompt: 'Count', context: undefined, preauth: [] }, async (onEnded) => {
-      onEnded({ type: 'run_ended', reason: 'error', stats: { outputTokens } } as RunEndedEvent);
-      throw new Error('the run failed');
-    });
+    guardJob(
+      { appId, prompt: 'Count', context: undefined, preauth: [], dueAt: new Date() },
+      async (onEnded) => {
+        onEnded({ type: 'run_ended', reason: 'error', stats: { outputTokens } } as RunEndedEvent);
+        throw new Error('the run failed');
+      },
+    );
   for (const outputTokens of [0, 0, 10]) {
     await expect(fail(outputTokens)).rejects.toThrow('the run failed');
   }

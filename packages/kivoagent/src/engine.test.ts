@@ -575,14 +575,14 @@ test('a message that has waited says when it was written', async () => {
   const hourAgo = Date.now() - 3_600_000;
   const ages = [
     [Date.now(), 'Today 44 km'],
-    [hourAgo, `wrote this message on ${new Date(hourAgo).toString()}`],
+    [hourAgo, `This message is from ${new Date(hourAgo).toString()}`],
     ['unknown', 'while the computer could not be reached'],
   ] as const;
   for (const [writtenAt, expected] of ages) {
     await say('Today 44 km', { writtenAt });
     expect(JSON.stringify(server.requests.at(-1)?.body.messages.at(-1))).toContain(expected);
   }
-  expect(JSON.stringify(server.requests[0]?.body.messages)).not.toContain('wrote this message');
+  expect(JSON.stringify(server.requests[0]?.body.messages)).not.toContain('This message is from');
 });
 
 test('a question ends the run, and the answer resumes it', async () => {

@@ -334,7 +334,7 @@ class Engine implements KivoAgentEngine {
         commands: { allowedWrites: [], hasRefused: false },
         work: request.op,
         // A scheduled prompt is always the same, and an app's agent has no tool that tells the date.
-        note: noteFor({ appEvents: [] }),
+        note: noteFor({ appEvents: [], writtenAt: request.writtenAt }),
       };
     }
     const sessions = this.#sessions;
@@ -574,7 +574,7 @@ class Engine implements KivoAgentEngine {
 
   /** The prompt comes from the app, so it runs with the restricted tools of `app-chat`. */
   async #runJob(
-    { appId, prompt, context, preauth }: DueJob,
+    { appId, prompt, context, preauth, dueAt }: DueJob,
     onEnded?: (event: RunEndedEvent) => void,
   ): Promise<string> {
     const request: RunRequest = {
@@ -584,6 +584,7 @@ class Engine implements KivoAgentEngine {
       appDir: this.#host.memoryDir,
       workspaceDir: this.#host.memoryDir,
       runContext: { source: 'schedule' },
+      writtenAt: dueAt.getTime(),
       // Asked for each call: the app may be updated during the run.
       isPreauthorized: async (toolName) => {
         const own = preauth.filter(({ tool_name }) => tool_name === toolName);

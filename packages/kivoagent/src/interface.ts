@@ -90,8 +90,8 @@ export interface RunRequest {
   /** The host has put back what an interrupted run had changed in these apps. */
   resumedAppIds?: readonly string[];
   /**
-   * When the user wrote the message, which may have waited since. `unknown` if that was while this
-   * computer could not be reached.
+   * When the user wrote the message, or a scheduled one was due. It may have waited since. `unknown` if
+   * the user wrote it while this computer could not be reached.
    */
   writtenAt?: number | 'unknown' | undefined;
   /** The user wants to go on with the last run, whose end the host did not see or could not handle. */
@@ -501,8 +501,8 @@ export interface DueJob {
   prompt: string;
   context: unknown;
   preauth: ToolFingerprint[];
-  /** The time of a job that runs once. It may be long past. */
-  dueAt?: Date;
+  /** It may be long past: a job that was missed while the computer was off or asleep runs late. */
+  dueAt: Date;
 }
 
 export type JobReply = { ok: true; scheduleId: string } | { ok: false; error: string };

@@ -106,3 +106,26 @@ test('a daily job keeps to the clock on the wall, on a journey and when the cloc
   await vi.advanceTimersByTimeAsync(24 * 60 * minute);
   expect(runs).toEqual(['Sat Mar 28 2026 08:00', 'Sun Mar 29 2026 08:00', 'Mon Mar 30 2026 08:00']);
 });
+
+test('a run names the time at which it was due, however late it is', async () => {
+  useFakeClock();
+  vi.setSystemTime('2026-12-28T12:00');
+  const runs: string[] = [];
+  const scheduler = new Scheduler({
+    path: ':memory:',
+    runJob: async ({ dueAt }) => String(runs.push(`${dueAt}`.slice(0, 21))),
+    pushStore: undefined,
+    onPushWaiting: undefined,
+  });
+  onTestFinished(() => scheduler.close());
+  scheduler.schedule({ ...count, cron: '0 18 L * *' }, 'app');
+  scheduler.schedule({ ...count, cron: '0 8 * * *' }, 'app');
+  await vi.advanceTimersByTimeAsync(24 * 60 * minute);
+  vi.setSystemTime('2027-01-04T09:00');
+  await vi.advanceTimersByTimeAsync(minute);
+  expect(runs.sort()).toEqual([
+    'Mon Jan 04 2027 08:00',
+    'Thu Dec 31 2026 18:00',
+    'Tue Dec 29 2026 08:00',
+  ]);
+});

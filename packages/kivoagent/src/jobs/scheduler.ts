@@ -205,10 +205,8 @@ export class Scheduler {
     const context = job.context_json ? JSON.parse(job.context_json) : undefined;
     const preauth = job.preauth_json ? JSON.parse(job.preauth_json) : [];
     const { app_id: appId, prompt } = job;
-    const work = this.#options.runJob({
-      ...{ appId, prompt, context, preauth },
-      ...(isOneTime && { dueAt: pattern }),
-    });
+    const dueAt = lastDue(pattern);
+    const work = this.#options.runJob({ appId, prompt, context, preauth, dueAt });
     let isUnreached = false;
     const outcome = await work.then(
       (text) => ({ status: 'success', text }),
@@ -262,3 +260,11 @@ function patternOf({ schedule_json }: Job): string | Date {
 }
 
 const nextRun = (job: Job) => new Cron(patternOf(job), { paused: true }).nextRun();
+
+/** The time that a run which starts now was due, the latest of those that it makes up for. */
+function lastDue(pattern: string | Date): Date {
+  if (pattern instanceof Date) return pattern;
+  // The search leaves out its start, which the run may just have reached.
+  const soon = new Date(Date.now() + 1000);
+  return new Cron(pattern, { paused: true }).previousRuns(1, soon)[0] ?? new Date();
+}

@@ -53,7 +53,7 @@ export function noteFor({
     );
   } else if (writtenAt && Date.now() - writtenAt > MIN_AGE_MS) {
     parts.push(
-      `The user wrote this message on ${new Date(writtenAt).toString()}. That is what “today” or “in an hour” in it refers to.`,
+      `This message is from ${new Date(writtenAt).toString()}. That is what “today” or “in an hour” in it refers to.`,
     );
   }
   if (interruption) parts.push(interruptions[interruption]);
