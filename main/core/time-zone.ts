@@ -2,7 +2,7 @@
 // the agent is told would otherwise follow the old zone until the next start.
 import type { Disposer } from './shutdown.ts';
 
-const CHECK_EVERY_MS = 60_000;
+const CHECK_EVERY_MS = 5000;
 
 export function followTimeZone(): Disposer {
   const timer = setInterval(() => {
