@@ -3,6 +3,7 @@ import { escapeHtml } from '../../contracts/escape-html.ts';
 import type { FeishuMessageEvent } from '../../contracts/ipc/feishu.ts';
 import { beginsAnew } from '../im/chat-control.ts';
 import { EventClaims } from './event-claims.ts';
+import { openingOf } from './lark/inbound-text.ts';
 import type { FeishuInboundMessage, FeishuMessageCtx } from './lark/ws-client.ts';
 import { readTeamConfig, triggerOpenIdsOf } from './team-config.ts';
 
@@ -100,14 +101,14 @@ export class Inbox {
 
   /** Returns the messages before this one, or undefined if it is not for the agent. */
   #passGroupGate(message: FeishuInboundMessage, ownWords: string): GroupMessage[] | undefined {
-    const { ctx, userText, quotesOthers } = message;
+    const { ctx, userText, quotesOthers, writtenAt } = message;
     const triggers = triggerOpenIdsOf(readTeamConfig());
     const isMentioned = (ctx.mentions ?? []).some(({ openId }) => triggers.includes(openId));
     const isAddressed = triggers.length === 0 || isMentioned;
     const known = this.#groupContexts.get(ctx.chatId) ?? [];
     // Anyone in the group writes these, so they must not be able to close the block.
     const text = escapeHtml(userText.slice(0, GROUP_CONTEXT_TEXT_LIMIT));
-    const line = `<message from="${escapeHtml(ctx.senderName ?? '')}">${text}</message>`;
+    const line = `${openingOf('message', ctx.senderName, writtenAt)}${text}</message>`;
     this.#groupContexts.delete(ctx.chatId);
     const { senderOpenId } = ctx;
     const entry = {

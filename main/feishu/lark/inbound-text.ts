@@ -20,6 +20,14 @@ interface StoredMessage {
   body?: { content?: string };
   sender?: { id?: string };
   mentions?: RawMessage['mentions'];
+  /** In epoch milliseconds. */
+  create_time?: string;
+}
+
+/** Opens the tag of a message that was written earlier: a “tomorrow” in it counts from then. */
+export function openingOf(tag: string, from = '', writtenAt?: string | number): string {
+  const time = writtenAt ? ` at="${new Date(Number(writtenAt)).toString().slice(0, 21)}"` : '';
+  return `<${tag} from="${escapeHtml(from)}"${time}>`;
 }
 
 type Content = Record<string, unknown>;
@@ -118,14 +126,15 @@ async function readForward(client: LarkRestClient, messageId: string): Promise<s
   try {
     for (let page = 0; page === 0 || (pageToken && page < MAX_FORWARD_PAGES); page++) {
       const reply = await requestMessages(client, messageId, pageToken);
-      for (const { message_id, msg_type, body, sender, mentions } of reply.items ?? []) {
+      for (const one of reply.items ?? []) {
+        const { message_id, msg_type, body, sender, mentions, create_time } = one;
         // The list includes the forward itself, and the contents of nested ones.
         if (msg_type === 'merge_forward') continue;
         const item = { message_id, message_type: msg_type, content: body?.content, mentions };
         // The platform doesn't serve the files of forwarded messages.
         const text = escapeHtml(await convert(item, async () => ''));
         // Strangers write these, so they must not be able to close the block.
-        lines.push(`<message from="${escapeHtml(sender?.id ?? '')}">${text}</message>`);
+        lines.push(`${openingOf('message', sender?.id, create_time)}${text}</message>`);
       }
       pageToken = reply.has_more ? reply.page_token : undefined;
     }
@@ -151,12 +160,11 @@ export async function readParent(
     const { items } = await requestMessages(client, parentId);
     const [parent] = items ?? [];
     if (!parent) throw new Error('it is gone');
-    const { msg_type: message_type, body, sender, mentions } = parent;
+    const { msg_type: message_type, body, sender, mentions, create_time } = parent;
     const message = { message_id: parentId, message_type, content: body?.content, mentions };
     const text = escapeHtml(await extractInboundText(client, message, isFromOwner));
-    const from = escapeHtml(sender?.id ?? '');
     return {
-      text: `<replies_to from="${from}">${text}</replies_to>`,
+      text: `${openingOf('replies_to', sender?.id, create_time)}${text}</replies_to>`,
       senderId: sender?.id,
       isPassedOn: isPassedOn(message),
     };
