@@ -650,7 +650,7 @@ test('a message with an image still selects its skill and finds memories', async
   ]);
   const [{ system, messages }] = server.requests.map(({ body }) => body);
   expect(system[0].text).toContain('How to look.');
-  expect(messages[0].content[1].text).toContain('suit her in green');
+  expect(messages[0].content[1].text).toMatch(/\n\d{4}-\d\d-\d\d: ".*suit her in green/);
 });
 
 test('the text of an app cannot end the note that quotes it, and go on as the user', async () => {
