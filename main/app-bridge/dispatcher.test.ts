@@ -40,13 +40,19 @@ beforeEach(async () => {
   userData = await useTemporaryUserData();
 });
 
-function startApp(appId: string, manifest: Record<string, unknown>, families = ACTION_FAMILIES) {
+function startApp(
+  appId: string,
+  manifest: Record<string, unknown>,
+  families = ACTION_FAMILIES,
+  isTestLoad = false,
+) {
   writeApp({ userData }, appId, { 'index.html': '' }, manifest);
   const events: { event: string; data: Record<string, unknown> }[] = [];
   const frame: Caller = {
     kind: 'app',
     appId,
     frameId: appId,
+    isTestLoad,
     send: (_channel, event) => events.push(event as never) > 0,
     isAlive: () => true,
     onGone: (listener) => {
@@ -131,6 +137,21 @@ test('a package on trial reaches nothing outside its own data and the public net
   expect(await inert.outcome('db.query', BRIDGE_PAYLOAD)).toBe('served');
   const real = startApp(probeId, { capabilities: everything });
   expect(await real.outcome('fetch', { url: 'http://localhost:1/' })).toBe('PERMISSION_DENIED');
+});
+
+test('no server hears of an app that is only loaded to see whether it starts', async () => {
+  const reached: string[] = [];
+  const families = inertFamilies.map(
+    (family): ActionFamily =>
+      family.map(([name, one]) => [name, { ...one, handle: () => reached.push(name) }]),
+  );
+  const probeId = makePreinstallProbeAppId('2');
+  const { invoke, outcome } = startApp(probeId, { capabilities: everything }, families, true);
+  for (const action of ['fetch', 'host.network.fetch', 'ws.connect']) {
+    void invoke(action, BRIDGE_PAYLOAD);
+  }
+  expect(await outcome('db.query', BRIDGE_PAYLOAD)).toBe('served');
+  expect(reached).toEqual(['db.query']);
 });
 
 test('an app that a tool operates opens nothing in front of the user', async () => {

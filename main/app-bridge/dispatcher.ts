@@ -114,6 +114,7 @@ async function serve(
   const copy = findTrialCopy(appId);
   if (!copy && isTrialCopyId(appId)) throw new BridgeError('UNKNOWN_APP', 'The test has ended');
   if (served.prepare && !copy) await served.prepare(appId);
+  if (actionsThatConnect.includes(action) && frame.isTestLoad) return waitInVain(frame);
   if (actionsThatConnect.includes(action) && frame.isOffline) {
     bringOnline(appId);
     throw new BridgeError('PERMISSION_DENIED', 'This page is offline until it loads again');
@@ -137,6 +138,12 @@ async function serve(
   if (isPreinstallProbeAppId(appId)) removeTrialDataWhenGone(appId, frame);
   return served.handle(payload, { appId, capabilities, frame });
 }
+
+/** As for a slow server: many working apps don't expect a refusal, and would seem broken. */
+const waitInVain = (frame: Caller) =>
+  new Promise<never>((_, reject) =>
+    frame.onGone(() => reject(new BridgeError('NETWORK_ERROR', HELD_BACK))),
+  );
 
 /** A device action's failure has both shapes, so that either check finds it. */
 function errorReply(error: unknown, action = ''): BridgeErrorReply {

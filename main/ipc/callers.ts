@@ -5,11 +5,16 @@ import { isShellAddress } from '../core/shell-address.ts';
 import type { Caller } from './registry.ts';
 
 const appOfPage = new Map<number, string>();
+const testLoads = new Set<number>();
 
 /** Attributes this page's messages to an app. Returns a function that undoes it. */
-export function assignPageToApp(pageId: number, appId: string): () => void {
+export function assignPageToApp(pageId: number, appId: string, isTestLoad = false): () => void {
   appOfPage.set(pageId, appId);
-  return () => void appOfPage.delete(pageId);
+  if (isTestLoad) testLoads.add(pageId);
+  return () => {
+    appOfPage.delete(pageId);
+    testLoads.delete(pageId);
+  };
 }
 
 export function callerOf(frame: Frame): Caller {
@@ -20,6 +25,7 @@ export function callerOf(frame: Frame): Caller {
     appId,
     frameId: frame.id,
     isOffline: frame.isConfined,
+    isTestLoad: testLoads.has(frame.page.id),
     send: (channel, payload) => frame.send(channel, payload),
     isAlive: () => frame.isAlive(),
     onGone: (listener) => frame.onGone(listener),

@@ -15,6 +15,8 @@ export interface Caller {
   frameId: string;
   /** Its page is offline: see `main/app-content/offline-page.ts`. */
   isOffline?: boolean;
+  /** Its page is only loaded to see whether it starts. No server may learn of that, nor what it holds. */
+  isTestLoad?: boolean;
   /** Sends to this frame only; false when it is gone. */
   send(channel: string, payload: unknown): boolean;
   isAlive(): boolean;

@@ -10,7 +10,7 @@ import { appViewPorts } from '../app-views/ports.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { connectPorts } from '../core/ports.ts';
 import { callerOf } from '../ipc/callers.ts';
-import { dispatchSend } from '../ipc/registry.ts';
+import { type Caller, dispatchSend } from '../ipc/registry.ts';
 import { getLogFacade } from '../logs/services.ts';
 import { buildCaptureBridge } from './capture-script.ts';
 import { registerSilentRenderIPC, renderAppSilently } from './silent-render.ts';
@@ -103,13 +103,14 @@ test(
   options,
   async () => {
     const appId = makePreinstallProbeAppId('one');
-    const frames: [Frame, string | undefined][] = [];
-    onCall = (frame) => void frames.push([frame, callerOf(frame).appId]);
+    const frames: [Frame, Caller][] = [];
+    onCall = (frame) => void frames.push([frame, callerOf(frame)]);
     const html = `<script>callMain(); console.error('seen ' + localStorage.seen); localStorage.seen = 1</script>`;
     await render(html, appId);
     expect(await render(html, appId)).toMatchObject({ messages: ['seen undefined'], logged: [] });
-    for (const [frame, callerAppId] of frames) {
-      expect([callerAppId, callerOf(frame).appId]).toEqual([appId, undefined]);
+    for (const [frame, caller] of frames) {
+      expect(caller).toMatchObject({ appId, isTestLoad: true });
+      expect(callerOf(frame).appId).toBeUndefined();
       expect(frame.page.isDestroyed).toBe(true);
     }
     expect(frames).toHaveLength(2);

@@ -85,7 +85,8 @@ class PendingRender {
     pendingRenders.add(this);
     this.#cleanUps = [
       setLoadAwareTimeout(() => this.timeOut(), timeoutMs),
-      assignPageToApp(page.id, appId),
+      // Its partition lets no request out either.
+      assignPageToApp(page.id, appId, isPreinstallProbeAppId(appId)),
       ...this.#listen(),
     ];
     page.setMuted(true);
