@@ -9,8 +9,11 @@ import { bearerHeader } from '../../contracts/authoring/server-routes.ts';
 import { startAuthoringServer } from '../../testing/authoring-server.ts';
 import { AuthoringLauncher } from './launcher.ts';
 
-function createLauncher(env: NodeJS.ProcessEnv = {}, startTimeoutMs = 60_000) {
-  const userData = mkdtempSync(join(tmpdir(), 'launcher-'));
+function createLauncher(
+  env: NodeJS.ProcessEnv = {},
+  startTimeoutMs = 60_000,
+  userData = mkdtempSync(join(tmpdir(), 'launcher-')),
+) {
   const launcher = new AuthoringLauncher({
     userData,
     env: { ...process.env, KIVO_AGENT: 'own', ...env },
@@ -19,7 +22,13 @@ function createLauncher(env: NodeJS.ProcessEnv = {}, startTimeoutMs = 60_000) {
   onTestFinished(() => launcher.stop('test'));
   const portFile = join(userData, PORT_FILENAME);
   const log = () => readFileSync(join(userData, 'logs', 'sdk-iframe.log'), 'utf8');
-  return { launcher, portFile, log, pid: () => readPortFile(portFile)?.pid ?? Number.NaN };
+  return {
+    launcher,
+    userData,
+    portFile,
+    log,
+    pid: () => readPortFile(portFile)?.pid ?? Number.NaN,
+  };
 }
 
 function serverFolder(script?: string): NodeJS.ProcessEnv {
@@ -62,6 +71,17 @@ test('the server of another user-data folder is neither adopted nor ended', asyn
   expect((await launcher.start()).url).not.toBe(foreign.url);
   await launcher.stop('test');
   expect((await foreign.get('/api/health')).ok).toBe(true);
+});
+
+test('the server that another version left in the same folders is ended', async () => {
+  const earlier = createLauncher({ KIVOSTRELL_CLI: '/earlier/cli.mjs' });
+  await earlier.launcher.start();
+  const earlierPid = earlier.pid();
+  const { launcher, pid } = createLauncher({}, undefined, earlier.userData);
+  await launcher.adopt();
+  expect(isProcessAlive(earlierPid)).toBe(false);
+  await launcher.start();
+  expect(isProcessAlive(pid())).toBe(true);
 });
 
 test('a stop during a start leaves no server', async () => {

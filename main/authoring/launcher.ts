@@ -106,6 +106,7 @@ export class AuthoringLauncher {
     const { port, pid } = published;
     const info = isProcessAlive(pid) && (await this.#check(published, identity));
     if (!info) {
+      await this.#endReplaced(published, identity);
       this.#log(`[adopt] stale/incompatible port-file port=${port} pid=${pid}; removing`);
       removePortFileOf(this.#portFile, pid);
       return undefined;
@@ -120,6 +121,20 @@ export class AuthoringLauncher {
       this.#forget(pid);
     }, adoptedCheckMs).unref();
     return info;
+  }
+
+  /**
+   * Ends the server of another installed version that works in the same folders. It would go on with its
+   * run while the user already continues that run here.
+   */
+  async #endReplaced(record: SdkIframePortFile, identity: SdkIframeServerIdentity): Promise<void> {
+    const { pid } = record;
+    const health = isProcessAlive(pid) ? await readSdkIframeServerHealth(record) : undefined;
+    const { discoveryPath, appDataRoot, stagingRoot } = identity;
+    const folders = { discoveryPath, appDataRoot, stagingRoot };
+    if (health?.pid !== pid || findIdentityMismatches(health, folders).length > 0) return;
+    this.#log(`[adopt] ending the server of another version pid=${pid}`);
+    await endServer(pid);
   }
 
   async #spawn(
