@@ -1,10 +1,11 @@
 // The user's messages that nothing has come of yet. They are marked in the transcript, so that a
 // page that takes over from a lost one can go on with them, or say that they were not handled.
 import { removeElementTags } from '../../contracts/element-tags.ts';
-import { isQueued, upsertNotice, userMessages } from './items.ts';
+import { upsertNotice, userMessages } from './items.ts';
 import { cutShortNoticeId } from './run/cut-short.ts';
 import {
   editsExistingApp,
+  getState,
   type Job,
   markChanged,
   type Run,
@@ -12,11 +13,7 @@ import {
   transcript,
 } from './state.ts';
 import { t } from './texts/catalog.ts';
-import {
-  messageId,
-  type TranscriptMessage,
-  type UserMessage,
-} from './transcript/store/messages.ts';
+import { messageId, type UserMessage } from './transcript/store/messages.ts';
 
 const queueNoticePrefix = 'run-queue-';
 /** The notice that says what becomes of them. */
@@ -39,15 +36,20 @@ export function keepForLater({ prompt, messages = [] }: Job): void {
 export const owedMessages = (): UserMessage[] =>
   userMessages().filter(({ pendingPrompt }) => pendingPrompt !== undefined);
 
-/** Otherwise the result of the request before them would read as the answer to them. */
+/**
+ * In the order of the queue. Otherwise the result of the request before them would read as the answer
+ * to them.
+ */
 export function keepQueuedMessagesLast(): void {
   const items = transcript.getMessages();
-  const isWaiting = (item: TranscriptMessage) =>
-    isQueued(item) || item.id.startsWith(queueNoticePrefix);
-  const firstAt = items.findIndex(isWaiting);
-  if (firstAt < 0 || items.slice(firstAt).every(isWaiting)) return;
-  const waiting = items.filter(isWaiting);
-  items.splice(0, items.length, ...items.filter((item) => !isWaiting(item)), ...waiting);
+  const queued = getState().followUps.flatMap(({ messages = [] }) => messages);
+  const waiting = [
+    ...queued.flatMap(({ id }) => items.filter((item) => item.id === id)),
+    ...items.filter(({ id }) => id.startsWith(queueNoticePrefix)),
+  ];
+  if (waiting.every((item, index) => item === items[items.length - waiting.length + index])) return;
+  const others = items.filter((item) => !waiting.includes(item));
+  items.splice(0, items.length, ...others, ...waiting);
 }
 
 /** After a reload, what waited for the run that is followed again comes after it. */
