@@ -30,10 +30,15 @@ export const journeyActions: Actions = {
       await page.pressKey('Enter');
     }
   },
-  async choose(page, [label, option, near]) {
+  async choose(page, args) {
+    const [label, option, near] = args;
     await page.do('begin', PAUSE_MS);
-    await page.until(() => page.do('set', 'list', label, option, near));
-    await page.rest();
+    await page.until(async () => {
+      const button = await page.do('reachOption', args);
+      if (button) return page.click([button]);
+      await page.do('set', 'list', label, option, near);
+      await page.rest();
+    });
   },
   tick: (page, args) => turn(page, args, true),
   untick: (page, args) => turn(page, args, false),

@@ -20,6 +20,7 @@ const html = `<!doctype html><h1>Kitchen</h1>
 <ul id="list"></ul> <p id="note"></p>
 <p style="display: flex; width: 40px"><span style="min-width: 0; overflow: hidden">Ladle</span><span style="flex: none; width: 40px">!</span></p>
 <iframe srcdoc="Fork"></iframe>
+<fieldset style="position: absolute; top: 0; right: 0"><legend>Size</legend><label><input type="radio" name="size">Large</label> <div contenteditable aria-label="Diary"></div></fieldset>
 <button id="veiled">Veiled</button><button id="off" disabled>Off</button>
 <button style="position: absolute; visibility: hidden">Later</button>
 <span style="color: #fff; background: #fff">invisible ink</span>
@@ -163,6 +164,8 @@ test('a journey does all that a user can do, and sees what it leads to', async (
         ['value', 'Item', 'true'],
         ['fill', 'Item', 'Pears'],
         ['choose', 'Aisle', 'Fruit'],
+        ['choose', 'Size', 'Large'],
+        ['value', 'Large', true],
         ['tick', 'Urgent'],
         ['value', 'Urgent', true],
         ['value', 'Urgent', 'true', 'Kitchen'],
@@ -185,6 +188,8 @@ test('a journey does all that a user can do, and sees what it leads to', async (
         ['sees', 'Binned 2'],
         ['drag', 'Spoon', 'Done'],
         ['sees', 'Spoon is done'],
+        ['fill', 'Diary', 'Baked a pie'],
+        ['value', 'Diary', 'Baked a pie'],
         ['fill', 'Motto', 'Slow and sure'],
         ['sees', 'Typed for 0 ms'],
         ['drag', 'Cem', 'Ada'],

@@ -199,6 +199,12 @@ export function createKit(
     reach(kind: ControlKind, label: Label, near?: string) {
       return reach(find(kind, label, near), label);
     },
+    /** Nothing if a list holds the option, which `set` then chooses. */
+    reachOption([label, option, near]: StepArgs<'choose'>) {
+      const list = find('list', label, near);
+      if (list.localName === 'select') return undefined;
+      return reach(find('toggle', option, undefined, list), option);
+    },
     /** From where to where. Both have to be on the screen at once. */
     reachBoth([what, to]: StepArgs<'drag'>) {
       const dragged = find('dragged', what);
@@ -293,7 +299,9 @@ export function createKit(
         if (String(isOn(element)) === String(wanted)) return;
         throw new Error(`"${label}" to be ${String(wanted) === 'true' ? 'on' : 'off'}`);
       }
-      const { value, selectedOptions } = element as HTMLSelectElement;
+      const { selectedOptions } = element as HTMLSelectElement;
+      // An editable text has no value.
+      const value = (element as HTMLSelectElement).value ?? (element as HTMLElement).innerText;
       const held = [value, selectedOptions?.[0]?.text ?? value].map(normalize);
       const text = normalize(withDates(wanted));
       if (held.includes(text)) return;
