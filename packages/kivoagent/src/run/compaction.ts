@@ -79,7 +79,7 @@ function cutResult(part: ToolPart, length: number): ToolPart {
   return { ...part, output: { ...part.output, value: `${value.slice(0, length)}\n${note}` } };
 }
 
-export const summaryRequest = `Write down what has to be known to go on with this conversation without having read it: what the user wants and has decided, what was done and to which files, what was found out, what is still open. Take over what still holds of earlier notes. Keep names, paths and numbers exact. Write in the user's language, at most 800 words, nothing but the notes. Where results are being collected, all of them so far come on top of that, one by one, and how far the work has come.`;
+export const summaryRequest = `Write down what has to be known to go on with this conversation without having read it: what the user wants and has decided, what was done and to which files, what was found out, what is still open. Take over what still holds of earlier notes. Keep names, paths and numbers exact, and give the date for words such as “tomorrow”. Write in the user's language, at most 800 words, nothing but the notes. Where results are being collected, all of them so far come on top of that, one by one, and how far the work has come.`;
 
 const summaryTitle = 'What was said before, in short:';
 
