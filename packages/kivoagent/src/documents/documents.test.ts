@@ -197,7 +197,7 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
   for (const [index, [name, , result]] of cases.entries()) {
     expect(results[index].content, name).toContain(result);
   }
-  expect(results[4].content).toMatch(/^\(The user seems to have this document open/);
+  expect(results[4].content).toMatch(/^\(The user seems to have file-4 open/);
   const images = results.slice(cases.length);
   expect(images, 'the page without text').toMatchObject([{ type: 'image' }]);
 });

@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -63,6 +64,28 @@ test("without a Node of the user's, scripts run with the one that runs this prog
   exec.mockResolvedValue({ stdout: '2', stderr: '', exitCode: 0 });
   await say('Calculate', { op: 'chat' });
   expect(exec.mock.lastCall?.[0]).toBe(process.execPath);
+});
+
+test('a script that reads a document hears that the user has it open', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'open-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const table = join(folder, 'costs.xlsx');
+  const code = `console.log(require('fs').statSync('${table}').size)`;
+  const { say, exec } = await openWith(2, { language: 'node', code });
+  vi.stubEnv('HOME', folder);
+  vi.stubEnv('USERPROFILE', folder);
+  exec.mockResolvedValue({ stdout: '0', stderr: '', exitCode: 0 });
+  writeFileSync(table, '');
+  const summaries: string[] = [];
+  const look = async () =>
+    summaries.push(only(await say('Add the rent', { op: 'chat' }), 'tool_end')[0]?.summary ?? '');
+  await look();
+  writeFileSync(join(folder, '~$costs.xlsx'), '');
+  await look();
+  expect(summaries).toEqual([
+    expect.stringMatching(/^0/),
+    expect.stringContaining('seems to have costs.xlsx open'),
+  ]);
 });
 
 test('a Node script may be a module or CommonJS', async () => {

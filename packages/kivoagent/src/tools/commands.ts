@@ -4,7 +4,9 @@ import { z } from 'zod';
 import type { ExecResult, ProcessStatus } from '../interface.ts';
 import { scopeOf, settle } from './command-questions.ts';
 import { judgeCommandLine, judgeProgram, leavesAppFolder } from './command-rules/command-policy.ts';
+import { filesIn, homePathsIn, joinedPathsIn } from './command-rules/named-files.ts';
 import { pageIn, withPageReport } from './command-rules/printed-page.ts';
+import { describeOpen } from './documents.ts';
 import { locate } from './places.ts';
 import { watchCommand } from './text-sources.ts';
 import { defineTool, failed, shorten, type ToolCall, type ToolOutput } from './tool.ts';
@@ -154,7 +156,11 @@ export async function noteOutput(
     const result = await execute();
     output = result.stdout + result.stderr;
     hasStarted = !result.isRefused;
-    return result;
+    const files = isScript
+      ? [...homePathsIn(text), ...joinedPathsIn(text)]
+      : filesIn(text, workdir).map(({ path }) => path);
+    const openNote = describeOpen(files);
+    return openNote ? { ...result, stdout: `${openNote}\n${result.stdout}` } : result;
   } finally {
     if (hasStarted) notePrinted(output);
   }

@@ -8,8 +8,13 @@ import { findReadProblem } from './file-operations.ts';
 import { type BaseCall, defineTool, type EngineTool, failed, type ToolReply } from './tool.ts';
 
 const maxFileBytes = 100_000_000;
-const openNote =
-  '(The user seems to have this document open. Before you change it, ask them to save and close it: else one of you writes over the other.)';
+
+/** Undefined if none of them is open. */
+export function describeOpen(paths: readonly string[]): string | undefined {
+  const names = new Set(paths.filter(isOpenElsewhere).map((path) => basename(path)));
+  if (names.size === 0) return undefined;
+  return `(The user seems to have ${[...names].join(', ')} open. Before you change it, ask them to save and close it: else one of you writes over the other.)`;
+}
 
 /** Office programs put a small file beside each document that they have open. A crash leaves it there. */
 export function isOpenElsewhere(path: string): boolean {
@@ -40,7 +45,8 @@ export const createDocumentTools = <Call extends BaseCall>(
         const reply = await readDocument({ reader, absolutePath, offset }, call.signal);
         if ('error' in reply) return failed(`${path} cannot be read: ${reply.error}.`);
         const { text, images } = reply;
-        const content = isOpenElsewhere(absolutePath) ? `${openNote}\n${text}` : text;
+        const openNote = describeOpen([absolutePath]);
+        const content = openNote ? `${openNote}\n${text}` : text;
         return { content, images: images.map((data) => ({ mediaType: 'image/jpeg', data })) };
       },
     }),
