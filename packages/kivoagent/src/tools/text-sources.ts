@@ -51,7 +51,8 @@ export const trustsDocuments = ({ commands, request }: ToolRun): boolean =>
 /** The same for a list of the files in a folder: most names say only what the files are. */
 export function sourceOfNames(list: string, folder: Place, run: ToolRun): TextSource | undefined {
   const source = sourceOf(folder, run);
-  return source === 'outside' && !list.split(/ {2}\d+ bytes.*$|[\n/]/m).some(canHoldOrder)
+  return source === 'outside' &&
+    !list.split(/ {2}\d+ bytes(?:, [\d :-]+)?$|[\n/]/m).some(canHoldOrder)
     ? 'files'
     : source;
 }
