@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import type { AppBranchState } from '../../contracts/ipc/branch.ts';
+import type { DesktopApi } from '../../contracts/ipc/desktop-api.ts';
 import { type ChatMessage, updateDiffContent } from '../store/chat/message.ts';
 import {
   classifyAndCollectAttachments,
@@ -71,9 +73,14 @@ test('a message includes the files attached since the last text, and what became
     attached('cat.png', '/cat.png'),
     said({ role: 'assistant', content: engineMarker('APP_REJECTED', { appId: 'app.tea' }) }),
     said({ role: 'assistant', content: updateDiffContent({ appId: 'app.a', isWaiting: true }) }),
-    said({ role: 'assistant', content: updateDiffContent({ appId: 'app.b' }) }),
+    said({ role: 'assistant', content: updateDiffContent({ appId: 'app.b', isWaiting: true }) }),
+    said({ role: 'assistant', content: updateDiffContent({ appId: 'app.c' }) }),
   ];
-  expect(hintsOfMissed(messages)).toEqual([
+  // The user has merged those to app.b since.
+  const getMode = async (appId: string) =>
+    ({ hasBranchChanges: appId !== 'app.b' }) as AppBranchState;
+  const appBranch = { getMode } as DesktopApi['appBranch'];
+  expect(await hintsOfMissed(messages, { appBranch })).toEqual([
     expect.stringContaining('too large'),
     '- film.mp4',
     '- (a long name)',

@@ -35,7 +35,10 @@ export const filesSinceLastText = (messages: readonly ChatMessage[]): FileRefere
   );
 
 /** What the chat shows since then and the agent lacks. The user will speak of it as known. */
-export function hintsOfMissed(messages: readonly ChatMessage[]): string[] {
+export async function hintsOfMissed(
+  messages: readonly ChatMessage[],
+  ipc: Pick<DesktopApi, 'appBranch'>,
+): Promise<string[]> {
   const recent = sinceLastText(messages);
   const texts = recent.flatMap(({ isUndelivered, content }) =>
     isUndelivered ? [content.replaceAll('<!--', '<! --')] : [],
@@ -57,11 +60,15 @@ export function hintsOfMissed(messages: readonly ChatMessage[]): string[] {
       'The user chose these, but they were folders, empty, too large, or saved again before they were attached:',
     );
   }
-  return [...texts, ...files, ...recent.flatMap(({ content }) => describeDelivery(content))];
+  const deliveries = recent.map(({ content }) => describeDelivery(content, ipc));
+  return [...texts, ...files, ...(await Promise.all(deliveries)).flat()];
 }
 
 /** The agent has called the app ready, since apps are checked after its answer. */
-function describeDelivery(content: string): string[] {
+async function describeDelivery(
+  content: string,
+  { appBranch }: Pick<DesktopApi, 'appBranch'>,
+): Promise<string[]> {
   const rejected = readMarkerPayload(content, 'KIVOAGENT_APP_REJECTED');
   if (isRecord(rejected) && isText(rejected.appId)) {
     return [
@@ -69,7 +76,10 @@ function describeDelivery(content: string): string[] {
     ];
   }
   const { appId, isWaiting, isImport } = readUpdateDiff(content) ?? {};
-  if (!isWaiting || isImport) return [];
+  if (!appId || !isWaiting || isImport) return [];
+  // The user may have merged or discarded them since, which the card doesn't record.
+  const copies = await appBranch?.getMode?.(appId).catch(() => null);
+  if (!copies?.hasBranchChanges) return [];
   return [
     `Your changes to apps/${appId} wait: until the user presses “Merge” below them, the app works as before.`,
   ];

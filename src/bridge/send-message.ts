@@ -119,7 +119,7 @@ async function sendWithFiles(
     const content = t('bridge.imagesDropped', { count: collected.droppedCount });
     useChatStore.getState().addMessage(target.agentId, { role: 'assistant', content });
   }
-  const hints = hintsOfMissed(before);
+  const hints = await hintsOfMissed(before, desktopAPI() ?? {});
   const pastedTexts = pastedPartsOf([...hints, text].join('\n'));
   if (useKivoAgentBridge.getState().chatMode === 'advanced') hints.push(technicalHint);
   const { isRefused } = await dispatchRun({
