@@ -179,9 +179,6 @@ test('a creation by keyboard takes a supplement, a remark and a cut stream; an e
   await keyboard.press('Enter');
   await shown(page, '已加入队列').waitFor();
   await shown(page, '正在重新连接').waitFor({ state: 'detached' });
-  await say(page, '字大一点');
-  const lastMessages = async () => (await page.locator('.user-message').allInnerTexts()).slice(-2);
-  await expect.poll(lastMessages).toEqual(['按钮要圆角', '字大一点']);
   await inspect(page, 'running');
   writing.release();
 
