@@ -35,10 +35,12 @@ export async function removeUnnamedUploads(): Promise<void> {
 
 /** Deletes a conversation, and the attached files that no other one names. */
 export async function withoutOrphans(deleteConversation: () => Promise<void>): Promise<void> {
-  const copies = await listUploads(copiesDir());
-  const before = copies.length > 0 ? await listPathsInLogs() : '';
+  // Of many attached files, only the first are copied.
+  const stored = await Promise.all([copiesDir(), getUploadsDir()].map(listUploads));
+  const names = [...new Set(stored.flat())];
+  const before = names.length > 0 ? await listPathsInLogs() : '';
   await deleteConversation();
-  const named = copies.filter((name) => before.includes(name));
+  const named = names.filter((name) => before.includes(name));
   const after = named.length > 0 ? await listPathsInLogs() : '';
   await remove(
     [copiesDir(), getUploadsDir()],

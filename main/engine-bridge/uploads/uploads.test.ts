@@ -49,15 +49,18 @@ test('uploads with the same name coexist, and the latest is found', async () => 
 });
 
 test('an attached file lives as long as a conversation that names it', async () => {
-  const [read, shown] = await Promise.all(
-    ['read', 'shown', 'unsent'].map((name) => storeUpload(`${name}.csv`, base64(name))),
+  const [read, notCopied, shown] = await Promise.all(
+    ['read', 'not-copied', 'shown', 'unsent'].map((name) =>
+      storeUpload(`${name}.csv`, base64(name)),
+    ),
   );
   const message = { id: 'm', attachment: { path: shown?.filePath } };
   const change = { chat: 'kivoagent-1', first: 0, from: 0, messages: [JSON.stringify(message)] };
   getShellStorage().save([change]);
 
   const chatDir = getRunDir(MAIN_CHAT_APP_ID);
-  const text = await relocateUploadedFiles(`Sum up ${read?.filePath}`, chatDir);
+  const relocated = await relocateUploadedFiles(`Sum up ${read?.filePath}`, chatDir);
+  const text = `${relocated} and ${notCopied?.filePath}`;
   const sessions = new SessionStore(getKivoAgentSessionDir());
   const conversations = [1, 2].map(() => sessions.create(MAIN_CHAT_APP_ID));
   for (const id of conversations) {
@@ -71,14 +74,15 @@ test('an attached file lives as long as a conversation that names it', async () 
     for (const name of await readdir(folder)) utimesSync(join(folder, name), lastWeek, lastWeek);
   }
   const left = async () =>
-    [...(await readdir(uploads)), ...(await readdir(copies))].filter((name) =>
-      name.endsWith('.csv'),
-    );
+    [...(await readdir(uploads)), ...(await readdir(copies))]
+      .filter((name) => name.endsWith('.csv'))
+      .sort();
+  const all = [read, notCopied, shown].map((file) => file?.safeFileName).sort();
 
   await removeUnnamedUploads();
-  expect(await left()).toEqual([shown?.safeFileName, read?.safeFileName]);
+  expect(await left()).toEqual(all);
   for (const [id, names] of [
-    [conversations[0], [shown?.safeFileName, read?.safeFileName]],
+    [conversations[0], all],
     [conversations[1], [shown?.safeFileName]],
   ] as const) {
     await withoutOrphans(async () => sessions.delete(MAIN_CHAT_APP_ID, id ?? ''));
