@@ -147,7 +147,7 @@ async function describeVisitors(appId: string): Promise<string | undefined> {
   const apart = 'is apart from the data of the app here, which your tools for apps work on.';
   return link
     ? `Others use the app at ${link} now. What they enter there ${apart} So read it in the browser, and enter there what they are to see.`
-    : `Others have used the app by a link, which is closed now. What they entered there ${apart} To read it or add to it, you need a new link: ask the user to share the app again.`;
+    : `Others have used the app by a link, which is closed now. What they entered there ${apart} Only if the user means that, ask them to share the app again.`;
 }
 
 async function describeApp(appId: string) {
