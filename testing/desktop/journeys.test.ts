@@ -15,8 +15,8 @@ let model: ModelServer;
 let desktop: OpenDesktop;
 
 const html = `<!doctype html><h1>Kitchen</h1>
-<label>Item <input id="item"></label> <label>Aisle <select id="aisle"><option>Dairy<option>Fruit</select></label>
-<label><input type="checkbox" id="urgent"> Urgent</label> <button id="add">Add</button>
+<label>Item <input id="item"></label> <span role="group" aria-label="Aisle"><label>Aisle <select id="aisle"><option>Dairy<option>Fruit</select></label>
+<label><input type="checkbox" id="urgent"> Urgent</label></span> <button id="add">Add</button>
 <ul id="list"></ul> <p id="note"></p>
 <p style="display: flex; width: 40px"><span style="min-width: 0; overflow: hidden">Ladle</span><span style="flex: none; width: 40px">!</span></p>
 <iframe srcdoc="Fork"></iframe>

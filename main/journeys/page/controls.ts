@@ -191,6 +191,9 @@ export function createControls(
     // The same text may also stand where nobody can drag it.
     const draggable = found.filter((one) => one.closest('[draggable=true]'));
     if (kind === 'dragged' && draggable.length > 0) found = draggable;
+    // A group around a drop-down list, or filters above it, may have the same name.
+    const selects = found.filter((one) => one.localName === 'select');
+    if (kind === 'list' && selects.length > 0) found = selects;
     if (near !== undefined) found = chooseNear(near, found);
     const element = found[nth - 1];
     if (element && revealed.includes(element)) hover.moveTo(element);
