@@ -30,11 +30,7 @@ const deferredSteps: (() => unknown)[] = [
   () => globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ && startMainChat(),
   startBackgroundAgents,
   watchDesktopUpdate,
-  warmEditChat,
 ];
-
-/** Long enough for the first paint and the start-up requests to be over. */
-const WARM_UP_DELAY_MS = 3000;
 
 let hasStarted = false;
 
@@ -51,11 +47,6 @@ export function startShell(): void {
 /** A notification may outlive its app. */
 function showInstalledApp(appId: string): void {
   if (useAppStore.getState().getApp(appId)) openApp(appId);
-}
-
-function warmEditChat(): void {
-  const load = () => import('./desktop-shell/authoring/AppEditChat.tsx').catch(console.warn);
-  setTimeout(() => requestIdleCallback(load), WARM_UP_DELAY_MS);
 }
 
 function resetZoom(): void {

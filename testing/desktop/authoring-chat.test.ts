@@ -98,6 +98,17 @@ async function startCreation(request: string): Promise<string> {
 const confirmButton = () => chat().getByRole('button', { name: /Create it/ });
 const confirmCreation = () => confirmButton().click();
 
+/** How often the shell shows no chat from now on. What the user types meanwhile is lost. */
+const countChatGaps = () =>
+  shell.evaluateHandle(() => {
+    const gaps = { count: 0 };
+    const check = () => {
+      if (!document.querySelector('[data-chat-of]')) gaps.count++;
+    };
+    new MutationObserver(check).observe(document.body, { childList: true, subtree: true });
+    return gaps;
+  });
+
 const sendEdit = (request: string) => submitText(chat().locator('#msg'), request);
 
 async function confirm(action: 'Merge' | 'Discard'): Promise<void> {
@@ -138,6 +149,7 @@ describe.each(['light', 'dark'])('in the %s theme', (mode) => {
     await run.untilHeld();
     await checkStage('working');
     await chat().locator('#msg').fill('Not sent yet');
+    const chatGaps = await countChatGaps();
     run.finish();
     await shell.frameLocator('[title="SDK app preview"]').getByText('Add one').waitFor();
     await takeScreenshot('preview');
@@ -149,6 +161,7 @@ describe.each(['light', 'dark'])('in the %s theme', (mode) => {
     expect(await app.locator('#count').innerText()).toBe(`${before + 1}`);
     await chat().getByText('做一个计数器').waitFor();
     expect(await chat().locator('#msg').inputValue()).toBe('Not sent yet');
+    expect(await chatGaps.jsonValue()).toEqual({ count: 0 });
     await checkStage('created');
   });
 

@@ -7,6 +7,7 @@ import { useUIStore } from '../../store/ui/ui-store.ts';
 import { AgentButton } from '../app-agent/AgentButton.tsx';
 import { useAgentPanel } from '../app-agent/use-agent-panel.ts';
 import { WcvAppView } from '../app-surface/WcvAppView.tsx';
+import { AppEditChat } from '../authoring/AppEditChat.tsx';
 import { focusChat } from '../authoring/focus-chat.ts';
 import { BranchSession } from '../branch/branch-session.ts';
 import { MainAppReadOnlyOverlay } from '../branch/MainAppReadOnlyOverlay.tsx';
@@ -19,9 +20,6 @@ import { WorkspaceProgressOverlay } from './WorkspaceProgressOverlay.tsx';
 
 const MarketBranchControls = lazy(async () => ({
   default: (await import('../marketplace/editor/MarketBranchControls.tsx')).MarketBranchControls,
-}));
-const AppEditChat = lazy(async () => ({
-  default: (await import('../authoring/AppEditChat.tsx')).AppEditChat,
 }));
 const AppAgentPanel = lazy(async () => ({
   default: (await import('../app-agent/AppAgentPanel.tsx')).AppAgentPanel,
@@ -86,10 +84,9 @@ export const AppHtmlView = memo(function AppHtmlView(props: AppHtmlViewProps) {
       )}
       {/* Side panels belong in this row: the view keeps to the room that they leave. */}
       <div className="flex min-h-0 flex-1">
+        {/* Not lazy: as a creation ends, it takes the place of a chat in which the user may be typing. */}
         {(editor.state !== 'closed' || isAuthoring) && (
-          <Suspense>
-            <AppEditChat appId={appId} branch={editor.branch} hidden={editor.state !== 'shown'} />
-          </Suspense>
+          <AppEditChat appId={appId} branch={editor.branch} hidden={editor.state !== 'shown'} />
         )}
         <WcvAppView
           app={app}

@@ -48,8 +48,6 @@ function DraftWorkspace({ appId, isVisible }: DraftProps) {
         },
       }),
   );
-  // Takes this chat's place as the creation ends. What is typed while it loads would be lost.
-  useEffect(() => void import('../AppEditChat.tsx'), []);
   const { status, isBusy, preview } = useStore(host.state);
   const server = useAuthoringServer((state) => state.server);
   const hasServerFailed = useAuthoringServer((state) => state.error !== undefined);
