@@ -4,7 +4,6 @@ import { appViewAPI } from '../hooks/app-view-api.ts';
 import { appIdOf } from '../store/apps/app-entry.ts';
 import { MAIN_CHAT_BUCKET } from '../store/chat/message.ts';
 import { useT } from '../store/translate.ts';
-import { PersistentDraftOverlay } from './authoring/PersistentDraftOverlay.tsx';
 import { ChatView } from './chat/ChatView.tsx';
 import { focusComposer, isComposerFocused } from './chat/composer/focus.ts';
 import { DamagedFilesNotice } from './DamagedFilesNotice.tsx';
@@ -22,6 +21,9 @@ const SettingsPage = lazy(async () => ({
 }));
 const MainChatIframe = lazy(() => import('./chat/frame/MainChatIframe.tsx'));
 const MarketplacePage = lazy(() => import('./marketplace/MarketplacePage.tsx'));
+const PersistentDraftOverlay = lazy(async () => ({
+  default: (await import('./authoring/PersistentDraftOverlay.tsx')).PersistentDraftOverlay,
+}));
 const PersistentAppSurfaces = lazy(async () => ({
   default: (await import('./main-panel/PersistentAppSurfaces.tsx')).PersistentAppSurfaces,
 }));
@@ -52,7 +54,13 @@ export function MainPanel({ inlineApps }: MainPanelProps) {
           <CenterPage view={view} />
         </Suspense>
         <ErrorBoundary label="PersistentDraftOverlay">
-          <PersistentDraftOverlay visibleAppId={view.kind === 'draft' ? appIdOf(view.app) : null} />
+          <Suspense>
+            {isPastFirstPaint && (
+              <PersistentDraftOverlay
+                visibleAppId={view.kind === 'draft' ? appIdOf(view.app) : null}
+              />
+            )}
+          </Suspense>
         </ErrorBoundary>
       </div>
     </main>

@@ -1,11 +1,7 @@
-import { lazy, Suspense } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { useCreations } from '../../store/authoring/creations.ts';
-
-const DraftCreateView = lazy(async () => ({
-  default: (await import('./draft/DraftCreateView.tsx')).DraftCreateView,
-}));
+import { DraftCreateView } from './draft/DraftCreateView.tsx';
 
 /** The selected draft's screen and, hidden, those of the creations that go on in the background. */
 export function PersistentDraftOverlay({ visibleAppId }: { visibleAppId: string | null }) {
@@ -19,9 +15,7 @@ export function PersistentDraftOverlay({ visibleAppId }: { visibleAppId: string 
       hidden={appId !== visibleAppId}
       className="absolute inset-0 z-raised flex bg-panel"
     >
-      <Suspense>
-        <DraftCreateView appId={appId} isVisible={appId === visibleAppId} />
-      </Suspense>
+      <DraftCreateView appId={appId} isVisible={appId === visibleAppId} />
     </div>
   ));
 }
