@@ -5,7 +5,6 @@ const recentMessages = Array.from({ length: 60 }, (_, id) => ({
   id,
   accountId: 'bot',
   chatId: id % 2 ? 'odd' : 'even',
-  ts: Date.UTC(2026, 4, id, 12),
 }));
 const echo = async (request: object) => request;
 const contextOf = (source: string) => ({ appId: 'chat', op: 'chat', runContext: { source } });
@@ -82,7 +81,7 @@ test('recent messages come newest first, by chat and within the limit', async ()
   expect(await read({ chat_id: 'even', limit: 2.9 })).toMatchObject({
     status: 'ok',
     cacheSize: 60,
-    messages: [{ id: 58, receivedAt: expect.stringContaining('Jun 27 2026') }, { id: 56 }],
+    messages: [{ id: 58 }, { id: 56 }],
   });
   const results = await Promise.all([{}, { limit: 0 }, { limit: '80' }].map(read));
   expect(results.map(({ messages }) => messages.length)).toEqual([20, 1, 50]);

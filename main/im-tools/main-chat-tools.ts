@@ -15,7 +15,7 @@ interface ImBot {
   isConnected: boolean;
   accountId: string | undefined;
   /** Oldest first. */
-  recentMessages: readonly { accountId: string; chatId: string; ts: number }[];
+  recentMessages: readonly { accountId: string; chatId: string }[];
 }
 
 type Optional = string | undefined;
@@ -207,13 +207,8 @@ function buildMainChatImRecentMessagesResult(
   const messages = recentMessages
     .filter((one) => one.accountId === accountId && (!chatId || one.chatId === chatId))
     .slice(-limit)
-    .reverse()
-    // Models are bad at turning milliseconds into a time.
-    .map(({ ts, ...message }) => ({ ...message, receivedAt: new Date(ts).toString() }));
+    .reverse();
   const status = accountId ? (messages.length > 0 ? 'ok' : 'empty') : 'not_connected';
   const cacheSize = recentMessages.length;
-  // None of an earlier start are known, which is not to say that nobody has written.
-  const knownSince = new Date(Date.now() - process.uptime() * 1000).toString();
-  const found = { accountId, cacheSize, chatId, knownSince, messages };
-  return { platform, status, connected: isConnected, ...found };
+  return { platform, status, connected: isConnected, accountId, cacheSize, chatId, messages };
 }
