@@ -3,6 +3,7 @@ import type { AuthoringPageMessage } from '../../../contracts/authoring/page-mes
 import type { AppInstalledNotice } from '../../../contracts/ipc/app-files.ts';
 import { MemoryStorage } from '../../../testing/memory-storage.ts';
 import { dispatchAppEvent, SDK_PREVIEW_RENDERED_EVENT } from '../../store/apps/app-events.ts';
+import { useAppStore } from '../../store/apps/app-store.ts';
 import { queueSdkAuthoringFollowup } from '../../store/authoring/create-session.ts';
 import { useUIStore } from '../../store/ui/ui-store.ts';
 import { autoConnect, sanitizeBlocks } from './canvas/sketch-layout.ts';
@@ -104,6 +105,27 @@ test('a run that died with the server does not lock the app, even if no server s
   useAuthoringServer.setState({ server: undefined });
   disconnect();
   expect([isBusy(), outcomes]).toEqual([false, ['answered']]);
+});
+
+test('a draft lasts until a week after the user has last worked on it', async () => {
+  vi.useFakeTimers();
+  const dayMs = 86_400_000;
+  const { hydrateFromStorage, createDraftApp } = useAppStore.getState();
+  hydrateFromStorage();
+  const draftId = createDraftApp();
+  const { say } = openEditHost();
+  vi.advanceTimersByTime(6 * dayMs);
+  say({ type: 'transcript_snapshot', appId: draftId, messages: [{ id: '1' }] });
+  const isThereAtNextStart = async () => {
+    vi.resetModules();
+    const { useAppStore: restarted } = await import('../../store/apps/app-store.ts');
+    restarted.getState().hydrateFromStorage();
+    return restarted.getState().isDraftApp(draftId);
+  };
+  vi.advanceTimersByTime(6 * dayMs);
+  expect(await isThereAtNextStart()).toBe(true);
+  vi.advanceTimersByTime(dayMs);
+  expect(await isThereAtNextStart()).toBe(false);
 });
 
 test('an edit is ready at the first paint after its own install, or times out', () => {

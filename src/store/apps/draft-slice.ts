@@ -18,10 +18,15 @@ import {
   persistSdkTranscriptAlias,
 } from './transcript-links.ts';
 
+/** Each change writes the whole list, and the chat of a draft changes many times a second. */
+const USE_NOTED_EVERY_MS = 3_600_000;
+
 export interface DraftSlice {
   isDraftApp(appId: string): boolean;
   /** Returns the new app's id. */
   createDraftApp(locale?: Locale): string;
+  /** Call it when the user works on a draft: after a week without that, the next start drops it. */
+  noteDraftUse(appId: string): void;
   /** For a draft that another app has superseded. */
   removeDraftApp(appId: string): void;
   /** False unless both the draft and the installed app are listed. */
@@ -46,6 +51,15 @@ export const createDraftSlice: StateCreator<AppStoreState, [], [], DraftSlice> =
     trackEvent('app_create', { appId, source: 'draft' });
     console.log(`[app-store] createDraftApp: ${appId}`);
     return appId;
+  },
+
+  noteDraftUse(appId) {
+    const { apps, getApp } = get();
+    const draft = getApp(appId);
+    if (draft?.status !== 'draft') return;
+    if (Math.abs(Date.now() - Date.parse(draft.updatedAt)) < USE_NOTED_EVERY_MS) return;
+    const used = { ...draft, updatedAt: new Date().toISOString() };
+    set({ apps: apps.map((app) => (app === draft ? used : app)) });
   },
 
   removeDraftApp(appId) {

@@ -10,6 +10,7 @@ import {
 import { FolderPlus } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import { desktopAPI } from '../../../desktop-api.ts';
+import { useAppStore } from '../../../store/apps/app-store.ts';
 import {
   type PromptAttachment,
   saveDraftInitialPrompt,
@@ -38,7 +39,10 @@ export function DraftWelcome({ appId, onStart }: { appId: string; onStart(): voi
   const input = useRef<HTMLTextAreaElement>(null);
   const { text, attachments, failedNames, uploadCount } = useDraftInput(appId);
   const isUploading = uploadCount > 0;
-  const setText = (text: string) => changeDraftInput(appId, () => ({ text }));
+  const setText = (text: string) => {
+    changeDraftInput(appId, () => ({ text }));
+    useAppStore.getState().noteDraftUse(appId);
+  };
   const focusInput = () => input.current?.focus();
   const attachFiles = (files: File[]) => void addFiles(appId, files);
   const canStart = !isUploading && (text.trim() !== '' || attachments.length > 0);

@@ -200,6 +200,7 @@ export class PageHost {
         break;
       case 'unsent_text':
         saveUnsentText(this.appId, message.text);
+        useAppStore.getState().noteDraftUse(this.appId);
         this.state.setState({ unsentText: message.text });
         break;
       case 'pasted_text':
@@ -370,6 +371,7 @@ export class PageHost {
 function storeSnapshot(snapshot: Extract<SdkIframeMessage, { type: 'transcript_snapshot' }>): void {
   const { appId, messages, active, runId, sseSeq } = snapshot;
   saveSdkTranscriptSnapshot(appId, messages);
+  useAppStore.getState().noteDraftUse(appId);
   if (active && runId) saveSdkActiveRun(appId, { runId, sseSeq });
   else clearSdkActiveRun(appId);
 }
