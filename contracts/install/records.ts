@@ -40,6 +40,8 @@ export interface StagedPackage {
   registry_rev: number;
   /** Names the app's family. */
   lineage?: string | undefined;
+  /** The variant that the package says it is, and the one that it was forked from. */
+  variants?: readonly (string | undefined)[];
   stagingDir: string;
 }
 

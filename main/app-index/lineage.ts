@@ -101,6 +101,17 @@ export async function ensureLineage(appId: string): Promise<void> {
   }
 }
 
+/** Gives an app that was changed on this device a variant of its own, unless it has one. */
+export async function forkForeignVariant(appId: string): Promise<void> {
+  const copies = copiesOf(appId).filter(readLineageFile);
+  const stored = copies.map(readLineage).find(({ variant_id }) => variant_id);
+  if (!stored?.variant_id || isLocalVariant(stored.variant_id)) return;
+  const fork = withLocalVariant(stored, localVariants);
+  for (const folder of copies) {
+    if (readLineage(folder).variant_id === stored.variant_id) await writeLineage(folder, fork);
+  }
+}
+
 /** The manifest's lineage. Older apps keep the two ids in `dna.json`. */
 export function readLineage(folder: string): LineageMeta {
   const { dna_id, variant_id } = lineageOf({ meta: readJsonRecord(folder, 'dna.json') });

@@ -14,6 +14,7 @@ import { exists } from '../app-branch/recovery.ts';
 import { continueRelease, inspectCopy, writeRelease } from '../app-branch/release-record.ts';
 import { META_FILENAME, resolveInside } from '../app-home/app-paths.ts';
 import { atomicClone, fsyncDir } from '../app-home/atomic-mv.ts';
+import { readLineage } from '../app-index/lineage.ts';
 import { flushTree, moveOrCopy } from './file-tree.ts';
 import { readAnyManifest, textOr } from './package-record.ts';
 
@@ -44,9 +45,10 @@ export interface Placement {
 
 /** A release takes the main copy, and the user's own work moves to the branch copy or stays there. */
 export async function planPlacement(
-  { app_id: appId, app_version }: StagedPackage,
+  pkg: StagedPackage,
   { mode, refork, release: given }: PlacementRequest,
 ): Promise<Placement> {
+  const { app_id: appId, app_version } = pkg;
   const release = given && { version: app_version || '0.0.0', ...given };
   const { mainPath, branchPath } = buildAppLayoutForBranchOps(appId);
   const hasMain = await exists(mainPath);
@@ -59,6 +61,10 @@ export async function planPlacement(
 
   const [main, branch] = [await inspectCopy(appId, 'main'), await inspectCopy(appId, 'branch')];
   const isBranchInMain = branch.contentHash === main.contentHash;
+  if (mode !== 'branch') {
+    main.hasOwnWork ||= isChangedByFriend(mainPath, pkg);
+    branch.hasOwnWork ||= isChangedByFriend(branchPath, pkg);
+  }
   const hasBranchWork = branch.hasOwnWork && (await isRunnable(branchPath));
   if (mode === 'branch') {
     const loses = hasBranchWork && !isBranchInMain ? 'unmerged' : undefined;
@@ -70,6 +76,13 @@ export async function planPlacement(
   }
   const isKept = !main.hasOwnWork || isBranchInMain || (await isForkOfMain(appId));
   return { mode: 'main', release, loses: isKept ? undefined : 'merged' };
+}
+
+/** Whether the copy was imported from somebody who had changed the app, and the package lacks that. */
+function isChangedByFriend(copyDir: string, { variants = [] }: StagedPackage): boolean {
+  if (readRelease(copyDir)?.source !== 'import') return false;
+  const { variant_id, forked_from } = readLineage(copyDir);
+  return forked_from !== undefined && !variants.includes(variant_id);
 }
 
 /** Whether the user has imported a version above the release, and not merged it yet. */

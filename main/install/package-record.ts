@@ -37,6 +37,7 @@ export function describePackage(
   manifest: Manifest,
   stagingDir: string,
 ): StagedPackage {
+  const { variant_id, forked_from } = readLineage(stagingDir);
   return {
     app_id: appId,
     app_version: textOr(manifest.version, textOr(manifest.app_version, '')),
@@ -46,6 +47,7 @@ export function describePackage(
     capabilities: readTools(stagingDir),
     registry_rev: isIntegerWithin(manifest.registry_rev, 1) ? Number(manifest.registry_rev) : 1,
     lineage: readFamily(stagingDir),
+    variants: [variant_id, forked_from?.variant_id],
     stagingDir,
   };
 }

@@ -27,6 +27,7 @@ export async function refreshAppTools(appId: string): Promise<boolean> {
       const {
         capabilities: tools,
         lineage,
+        variants,
         stagingDir,
         ...app
       } = describePackage(appId, manifest, folder);

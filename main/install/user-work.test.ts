@@ -21,6 +21,7 @@ import { getAppBranchState } from '../app-lifecycle/branch-requests.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { putBackWork, setAsideWork } from '../engine-bridge/runs/interrupted-work.ts';
 import { snapshotBegin } from '../engine-bridge/runs/kivo-snapshot.ts';
+import { exportPackage } from '../package-transfer/export-package.ts';
 import { seedPresetApps } from '../package-transfer/seed-presets.ts';
 import { whenArchived } from './archive.ts';
 import { buildInstallHooks } from './install-hooks.ts';
@@ -34,17 +35,21 @@ beforeEach(async () => {
   asked = [];
 });
 
+const meta = { dna_id: 'family', variant_id: "the publisher's" };
 const packageOf = (version: string, page = `v${version}`) =>
-  zipOf(sampleFiles({ version, meta: { dna_id: 'family' } }, { 'index.html': page }));
+  zipOf(sampleFiles({ version, meta }, { 'index.html': page }));
 
-async function install(options: Partial<InstallRequest>, version: string, page?: string) {
+const install = (options: Partial<InstallRequest>, version: string, page?: string) =>
+  installBytes(packageOf(version, page), options);
+
+async function installBytes(bytes: Uint8Array, options: Partial<InstallRequest> = {}) {
   const ask = (question: string) => () => asked.push(question) > 0;
   const hooks = {
     ...buildInstallHooks(),
     confirmReplacement: ask('replacement'),
     confirmSameApp: () => 'cancel' as const,
   };
-  const request = requestFor(packageOf(version, page), { hooks, ...options });
+  const request = requestFor(bytes, { hooks, ...options });
   expect(await installService.installArtifact(request)).toMatchObject({ ok: true });
 }
 
@@ -135,6 +140,22 @@ test.each(
     expect(pages).not.toContain('half done');
   },
 );
+
+test("a friend's improved copy outlives the publisher's updates", async () => {
+  await install(fromMarket, '1.0.0');
+  edit('improved');
+  await merge();
+  const improved = await exportPackage(appId);
+
+  await useInstallFolders();
+  await install(fromMarket, '1.0.0');
+  await installBytes(improved);
+  await merge();
+  for (const version of ['8.0.0', '9.0.0']) await install({ origin: 'update' }, version);
+  const files = readFiles(getAppContainerDir(appId));
+  expect([files['main/index.html'], files['branch/index.html']]).toEqual(['v9.0.0', 'improved']);
+  expect(asked).toEqual([]);
+});
 
 test('"Continue" finds the work of a broken run after the trash was collected and a merge', async () => {
   await install(fromMarket, '1.0.0');

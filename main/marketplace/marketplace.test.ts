@@ -446,6 +446,21 @@ describe('publishing', () => {
     expect(readCopy('main')['manifest.json']).not.toContain('forked_from');
   });
 
+  test("an author who publishes a friend's improved copy of an app updates it for its users", async () => {
+    const market = await useMarketplace();
+    await call('set-config', { bearer_token: await market.signIn('ada') });
+    await importApp();
+    editApp('first');
+    const { published } = success(await publish(await prepare('1.0.1')));
+    const { dna_id } = JSON.parse(readCopy('main')['manifest.json'] ?? '').meta;
+    const meta = { dna_id, variant_id: "the friend's", forked_from: { variant_id: 'another' } };
+    await importApp({ meta }, { 'index.html': 'improved' });
+    expect(success(await publish(await prepare('1.0.2'))).decision).toMatchObject({
+      kind: 'create_release',
+      variant_id: published.variant_id,
+    });
+  });
+
   test("somebody else's app becomes a branch once it is changed, which its author can review", async () => {
     const market = await useMarketplace();
     const original = await market.publish(await market.signIn('ada'));

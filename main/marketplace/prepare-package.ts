@@ -138,13 +138,14 @@ async function settleLineage(
 }
 
 /**
- * Whether the publisher made the variant on another computer. An edit here forks it like somebody
- * else's, and as a variant of its own, the release would not reach the users of the app.
+ * Whether the app has left the publisher's own variant: an edit on another computer forks it like somebody
+ * else's, and so does a friend's. As a variant of its own, the release would not reach the users of the app.
  */
 async function followsOwnVariant(appId: string): Promise<boolean> {
   const source = findMarketplaceSource(appId);
-  if (!source || isLocalVariant(source.variant_id)) return false;
+  if (!source) return false;
   const { variant_id, forked_from } = readLineage(resolveAppDirForOutbound(appId));
+  if (isLocalVariant(source.variant_id)) return variant_id !== source.variant_id;
   if (![variant_id, forked_from?.variant_id].includes(source.variant_id)) return false;
   // Without a connection or a login, publishing fails at the next request.
   const own = await listPublisherReleases().catch(() => undefined);

@@ -51,8 +51,8 @@ function canPublishLocalApp(
   // An install also gives a package without lineage a local variant, so that alone proves nothing.
   if (isLocal && wasPublished) return true;
   if (source.type !== 'marketplace') return isLocal && forked_from !== undefined;
-  const isOwnVariant = isLocal && variant_id === source.variant_id;
-  return isOwnVariant || forked_from?.variant_id === source.variant_id;
+  // The app may have come back from a friend, who has changed it.
+  return isLocalVariant(source.variant_id) || forked_from?.variant_id === source.variant_id;
 }
 
 async function hasLocalEditRevision(...folders: string[]): Promise<boolean> {

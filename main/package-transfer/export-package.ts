@@ -10,9 +10,10 @@ import { type PackOptions, packAppDir } from '../../contracts/package/zip/pack.t
 import { isRecord } from '../../contracts/records.ts';
 import { getAppBranchFreshnessState } from '../app-branch/freshness.ts';
 import { readMeta } from '../app-branch/meta.ts';
+import { holdsOwnWork } from '../app-branch/release-record.ts';
 import { getAppContainerDir, resolveAppDir, sanitizeAppId } from '../app-home/app-paths.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
-import { ensureLineage } from '../app-index/lineage.ts';
+import { ensureLineage, forkForeignVariant } from '../app-index/lineage.ts';
 import type { GivenName } from '../core/given-names.ts';
 import { trackEvent } from '../logs/analytics.ts';
 
@@ -27,6 +28,10 @@ export async function exportPackage(appId: string, givenName?: GivenName): Promi
     await assertExportable(folder);
     // It tells whoever gets the next version that this is the same app.
     await ensureLineage(appId);
+    // And this, that it isn't the publisher's release.
+    if (await holdsOwnWork(appId, folder === resolveAppDir(appId, 'main') ? 'main' : 'branch')) {
+      await forkForeignVariant(appId);
+    }
     const manifest = renamedFields(folder, givenName);
     return packAppDirStable(folder, { manifest });
   });
