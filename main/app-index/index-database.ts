@@ -1,7 +1,8 @@
 // The durable record of installed packages and their tools; the shadow registry is its cache.
 import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { DatabaseSync } from 'node:sqlite';
+import type { DatabaseSync } from 'node:sqlite';
+import { openDatabase } from '@kivostrell/node-kit/open-database';
 import type { PackageTool } from '../../contracts/install/records.ts';
 import type { ShadowRegistryEntry } from '../../contracts/ipc/apps-index.ts';
 import { openOrReplace } from '../core/damaged-database.ts';
@@ -105,19 +106,8 @@ function open(): DatabaseSync {
   if (connection?.path === path) return connection.database;
   closeAppIndex();
   mkdirSync(dirname(path), { recursive: true });
-  connection = { path, database: openOrReplace(path, () => openFile(path)) };
+  connection = { path, database: openOrReplace(path, () => openDatabase(path, schema)) };
   return connection.database;
-}
-
-function openFile(path: string): DatabaseSync {
-  const database = new DatabaseSync(path);
-  try {
-    database.exec(schema);
-  } catch (error) {
-    database.close();
-    throw error;
-  }
-  return database;
 }
 
 function parseSchema(text: string): PackageTool['input_schema'] {

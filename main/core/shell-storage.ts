@@ -1,7 +1,8 @@
 // The database behind the shell page's `localStorage` and the key-value storage of apps.
 import { existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { DatabaseSync, type StatementSync } from 'node:sqlite';
+import type { DatabaseSync, StatementSync } from 'node:sqlite';
+import { openDatabase } from '@kivostrell/node-kit/open-database';
 import { messageOf } from '../../contracts/message-of.ts';
 import {
   CHATS_STORAGE_KEY,
@@ -231,9 +232,8 @@ export class ShellStorageDatabase {
 }
 
 function openFile(file: string): DatabaseSync {
-  const database = new DatabaseSync(file, { timeout: 1000 });
+  const database = openDatabase(file, schema, { timeout: 1000 });
   try {
-    database.exec(schema);
     requireHealthy(database);
     return database;
   } catch (error) {

@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { DatabaseSync, type SQLInputValue } from 'node:sqlite';
+import type { DatabaseSync, SQLInputValue } from 'node:sqlite';
+import { openDatabase } from '@kivostrell/node-kit/open-database';
 
 type Columns = Record<string, SQLInputValue | undefined>;
 
@@ -11,13 +12,7 @@ export class RuntimeDatabase {
   constructor(userDataDir: string, fileName: string, schema: string) {
     const folder = join(userDataDir, 'runtime');
     mkdirSync(folder, { recursive: true });
-    this.#database = new DatabaseSync(join(folder, fileName));
-    try {
-      this.#database.exec(`PRAGMA journal_mode = WAL; ${schema}`);
-    } catch (error) {
-      this.close();
-      throw error;
-    }
+    this.#database = openDatabase(join(folder, fileName), `PRAGMA journal_mode = WAL; ${schema}`);
   }
 
   /** The first column of `fixed` is the primary key. An existing row takes only `changing`. */

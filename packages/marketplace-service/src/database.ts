@@ -1,4 +1,5 @@
-import { DatabaseSync, type SQLInputValue } from 'node:sqlite';
+import type { DatabaseSync, SQLInputValue } from 'node:sqlite';
+import { openDatabase } from '@kivostrell/node-kit/open-database';
 
 const schema = `
 CREATE TABLE IF NOT EXISTS publishers (
@@ -33,8 +34,7 @@ export class Database {
   readonly #db: DatabaseSync;
 
   constructor(path: string) {
-    this.#db = new DatabaseSync(path, { timeout: 5000 });
-    this.#db.exec(schema);
+    this.#db = openDatabase(path, schema, { timeout: 5000 });
   }
 
   get<Row>(sql: string, ...params: SQLInputValue[]): Row | undefined {

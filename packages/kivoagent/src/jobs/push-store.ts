@@ -1,7 +1,7 @@
 // Stores the results of scheduled jobs until their app is open.
 import { randomUUID } from 'node:crypto';
 import type { DatabaseSync } from 'node:sqlite';
-import { openDatabase } from '../files/database.ts';
+import { openEngineDatabase } from '../files/database.ts';
 import type { PendingPushEntry, PushStore } from '../interface.ts';
 
 const schema = `CREATE TABLE IF NOT EXISTS pending_pushes (id TEXT PRIMARY KEY, app_id TEXT NOT NULL,
@@ -14,7 +14,7 @@ class SqlitePushStore implements PushStore {
   readonly #database: DatabaseSync;
 
   constructor(path: string) {
-    this.#database = openDatabase(path, schema);
+    this.#database = openEngineDatabase(path, schema);
   }
 
   add(entry: Omit<PendingPushEntry, 'id'>): void {

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import type { DatabaseSync } from 'node:sqlite';
 import { messageOf } from '@kivostrell/node-kit/message-of';
 import { Cron } from 'croner';
-import { openDatabase } from '../files/database.ts';
+import { openEngineDatabase } from '../files/database.ts';
 import type {
   DueJob,
   JobReply,
@@ -65,7 +65,7 @@ export class Scheduler {
 
   constructor(options: SchedulerOptions) {
     this.#options = options;
-    this.#database = openDatabase(options.path, schema);
+    this.#database = openEngineDatabase(options.path, schema);
     const jobs = this.#database
       .prepare(`SELECT * FROM cron_jobs WHERE enabled = 1 AND state = 'scheduled'`)
       .all() as unknown as (Job & { last_status: string | null })[];

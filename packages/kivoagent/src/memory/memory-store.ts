@@ -1,7 +1,7 @@
 // The agent's long-term memory. The desktop's inspectors read the same database.
 import { createHash, randomUUID } from 'node:crypto';
 import type { DatabaseSync } from 'node:sqlite';
-import { openDatabase } from '../files/database.ts';
+import { openEngineDatabase } from '../files/database.ts';
 import type { DomainSeedReply, MemoryEntry, MemorySearchOptions } from '../interface.ts';
 import { rank } from './ranking.ts';
 
@@ -72,13 +72,7 @@ export class MemoryStore {
 
   constructor(path: string) {
     // What is deleted is overwritten, too.
-    this.#database = openDatabase(path, `PRAGMA secure_delete = ON; ${schema}`);
-    // Databases of older versions don't know from which conversation an entry is.
-    for (const table of conversationTables) {
-      const columns = this.#database.prepare(`PRAGMA table_info(${table})`).all();
-      if (columns.some(({ name }) => name === 'session_id')) continue;
-      this.#database.exec(`ALTER TABLE ${table} ADD COLUMN session_id TEXT`);
-    }
+    this.#database = openEngineDatabase(path, `PRAGMA secure_delete = ON; ${schema}`);
   }
 
   save(entry: {
