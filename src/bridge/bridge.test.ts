@@ -4,7 +4,9 @@ import { MAX_EVENTS } from '../../contracts/engine/limits.ts';
 import type { CommandApprovalPushes } from '../../contracts/ipc/command-approval.ts';
 import type { DesktopApi } from '../../contracts/ipc/desktop-api.ts';
 import type { KivoAgentRunRequest, RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
+import type { Pushes } from '../../contracts/ipc/index.ts';
 import type { HealthChangeEvent } from '../../contracts/log-events.ts';
+import { MemoryStorage } from '../../testing/memory-storage.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { mayLeaveSession, useLeaveConfirmation } from '../desktop-shell/sessions/change-session.ts';
 import { startEngine } from '../model-config/engine-start.ts';
@@ -30,6 +32,7 @@ let onEvent: (event: RoutedAgentEvent) => void = () => {};
 const shownCommands: string[] = [];
 const rejoined: string[] = [];
 let breakConnection = () => {};
+let announceDue: (task: Pushes['kivoagent:task-due']) => void = () => {};
 let emitHealth: (change: HealthChangeEvent) => void = () => {};
 let askForCommand: (request: CommandApprovalPushes['command-approval:request']) => void = () => {};
 let closeCommand: (request: CommandApprovalPushes['command-approval:closed']) => void = () => {};
@@ -57,6 +60,10 @@ vi.stubGlobal('desktopAPI', {
       return () => {};
     },
     shown: async (reqId: string) => void shownCommands.push(reqId),
+  },
+  kivoagentOnTaskDue: (listener: typeof announceDue) => {
+    announceDue = listener;
+    return () => {};
   },
   onAppHealthChanged: (listener: typeof emitHealth) => {
     emitHealth = listener;
@@ -313,6 +320,10 @@ test('a queued message that finds no model is answered with the reason', async (
   emit(requests[0], ended('Done'));
   await vi.waitFor(() => expect(texts().at(-1)).toContain('API key not configured'));
   expect(requests).toHaveLength(1);
+  const { messagesByAgent } = useChatStore.getState();
+  expect(messagesByAgent[main]?.filter(({ awaitsModel }) => awaitsModel)).toMatchObject([
+    { content: 'Two' },
+  ]);
 });
 
 test('a message that waits for another chat is not sent to the next conversation', async () => {
@@ -444,6 +455,36 @@ test('the next message answers an open question, also when its run has ended', a
   expect(requests[1]?.message).toBe(
     '<!--KIVO_ACTION_RESPONSE:{"inputId":"i1","value":"Blue \\u002d\\u002d deep"}-->',
   );
+});
+
+test('a scheduled task waits an hour for the answer to an open question, and goes to the agent after it', async () => {
+  const { localStorage } = globalThis;
+  const storage = new MemoryStorage();
+  vi.stubGlobal('localStorage', storage);
+  onTestFinished(() => void vi.stubGlobal('localStorage', localStorage));
+  await sendMessage('Build', main);
+  const question = { type: 'input_request', inputId: 'i1', appId: 'main-chat', title: 'Colour?' };
+  emit(requests[0], question, ended('', { waitingFor: { kind: 'input', id: 'i1' } }));
+  await vi.waitFor(() => expect(runs.current).toBeNull());
+  announceDue({ message: 'Time for tea', holdsOthersText: false });
+  // The program may be closed before the user answers.
+  expect([...storage.values()].join()).toContain('Time for tea');
+  await sendMessage('Blue', main);
+  emit(requests[1], ended('Blue it is'));
+  await vi.waitFor(() => expect(requests).toHaveLength(3));
+  expect(requests.slice(1).map(({ message }) => message)).toEqual([
+    expect.stringContaining('"value":"Blue"'),
+    'Time for tea',
+  ]);
+  emit(requests[2], question, ended('', { waitingFor: { kind: 'input', id: 'i1' } }));
+  await vi.waitFor(() => expect(runs.current).toBeNull());
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  announceDue({ message: 'Time for bed', holdsOthersText: false });
+  await vi.advanceTimersByTimeAsync(3_599_999);
+  expect(requests).toHaveLength(3);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(requests[3]?.message).toBe('Time for bed');
 });
 
 test('a queued message closes an open question without answering it', async () => {

@@ -222,6 +222,7 @@ export class RunDispatcher {
   /** For a queued run that finds no model, for example after a logout. */
   private refuse(run: PendingRun): void {
     addNotice(run.agentId, startFailureMarker(run.appId));
+    if (run.messageId && !run.holdsAppText) markAsUnsent([run.messageId]);
     if (isDeliveryRepair(run)) abandonRepair(run.appId);
     this.startNext();
   }
