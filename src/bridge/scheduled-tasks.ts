@@ -24,6 +24,8 @@ export function initScheduledTaskListener(): void {
     setTimeout(beginSoon, MAX_WAIT_MS);
     beginSoon();
   });
+  // For those that have waited since before a restart.
+  setTimeout(beginSoon, MAX_WAIT_MS);
   useKivoAgentBridge.subscribe(beginSoon);
   useSessionStore.subscribe(beginSoon);
 }
