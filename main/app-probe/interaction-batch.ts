@@ -18,6 +18,7 @@ import {
   type ProbeStepResult,
 } from '../../contracts/probe/provider.ts';
 import type { AppViewEntry } from '../app-views/view-entry.ts';
+import { inTypingPause } from '../debug/simulate/user-typing.ts';
 import { evaluate, interruptIfHung } from './evaluate.ts';
 import { captureConsole, performStep } from './page-scripts.ts';
 import { runQuery, runStorage } from './readers.ts';
@@ -92,10 +93,11 @@ async function runStep(entry: AppViewEntry, step: ProbeInteractionStep): Promise
     return { success: false, error: `${step.type} step missing selector` };
   }
   try {
-    const result = await evaluate<ProbeStepResult | undefined>(
-      entry,
-      callSource(performStep, step),
-    );
+    const perform = () =>
+      evaluate<ProbeStepResult | undefined>(entry, callSource(performStep, step));
+    const result = await (step.type === 'readText'
+      ? perform()
+      : inTypingPause(entry.page, perform));
     return result ?? { success: false, error: 'No result' };
   } catch (error) {
     await interruptIfHung(entry);

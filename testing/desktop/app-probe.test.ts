@@ -5,6 +5,7 @@ import { openApp, writeApp } from '../app-views.ts';
 import type { OpenDesktop } from '../desktop-driver.ts';
 import { type ModelServer, type ModelTurn, startModelServer } from '../model-server.ts';
 import { openScriptedChat, say } from '../scripted-chat.ts';
+import { typeInto } from '../typing.ts';
 
 const appId = 'app.local.ledger';
 const turns: ModelTurn[] = [];
@@ -22,6 +23,7 @@ const html = `<!doctype html><style>* { color: rgb(1, 2, 3) }</style><h1>Ledger<
   $('#hang').onclick = () => { for (;;); };
   $('#fail').onclick = () => { console.warn('careful', { n: 1 }); throw new Error('boom'); };
   $('#wreck').onclick = async () => {
+    $('#name').value = '';
     localStorage.clear();
     localStorage.added = 'probe';
     await storage.set('kept', 'overwritten');
@@ -146,7 +148,7 @@ test('scripts and queries report their problems in the result; bad requests fail
   );
 });
 
-test("a transient batch leaves all of the user's data as it was; a persistent one doesn't", async () => {
+test("a transient batch leaves all of the user's data as it was; a persistent one only what is being typed", async () => {
   const page = await openApp(desktop, appId);
   await page.evaluate('seed()');
   const before = await page.evaluate('dump()');
@@ -155,7 +157,10 @@ test("a transient batch leaves all of the user's data as it was; a persistent on
   expect(snapshot.storage.localStorage).toEqual({ added: 'probe' });
   expect(await page.evaluate('dump()')).toEqual(before);
 
-  await runSteps(wreck, { isolationMode: 'persistent' });
+  await typeInto(page.locator('#name'), 'Half a na');
+  const enter = { type: 'input', selector: '#name', value: 'Ada' };
+  await runSteps([enter, ...wreck], { isolationMode: 'persistent' });
+  await expect.poll(() => page.inputValue('#name')).toBe('Half a na');
   await expect
     .poll(async () => (await probe({ action: 'storage' })).sqliteRows)
     .toEqual({ parents: 1, children: 1, added: 0 });

@@ -22,6 +22,7 @@ export async function inTypingPause<T>(page: Page, runStep: () => Promise<T>): P
       throw new StepFailure('USER_TYPING', 'The user is typing there', 'Try again later');
     await sleep(100);
   }
+  await page.lendForms();
   return page.besideUser(runStep);
 }
 

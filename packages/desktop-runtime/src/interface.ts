@@ -547,6 +547,11 @@ export interface Page extends Listens<PageEvents> {
    * user types from then on still goes to the same field. The step must not send real keys.
    */
   besideUser<T>(step: () => Promise<T>): Promise<T>;
+  /**
+   * Call it before each step of an agent that may enter something. If it uses a form that the user has left
+   * half filled in, the user's text makes room, and comes back when the page has taken the entry.
+   */
+  lendForms(): Promise<void>;
   /** Names who asks above the page's dialogs. Pages from the web are named by their address. */
   nameDialogs(findOwner: () => string | Promise<string>): void;
   /** Answers the open dialog; a message box for it closes. */

@@ -1,5 +1,6 @@
 import type { ProtocolSession } from './browser/protocol.ts';
 import { SCRIPT_WORLD } from './messages/install-scripts.ts';
+import { lendForms } from './page-drafts.ts';
 import type { ContinueTyping, PageKeyboard } from './page-keyboard.ts';
 import { followUserState, type PageState } from './page-state.ts';
 import { waitForAnswer } from './timeout.ts';
@@ -38,7 +39,10 @@ export class PageReplacement {
   /** Call it while the page of a new element still waits for its scripts. */
   watch(protocol: ProtocolSession, isRunning: boolean): void {
     this.#protocol = protocol;
-    const source = `if (window === top) globalThis.userState = (${followUserState})()`;
+    const source = `if (window === top) {
+      globalThis.userState = (${followUserState})();
+      userState.lendForms = (${lendForms})(userState.fields);
+    }`;
     const script = { source, worldName: SCRIPT_WORLD, runImmediately: isRunning };
     protocol.post('Page.addScriptToEvaluateOnNewDocument', script);
     if (this.#phase.kind === 'restoring') this.restore(this.#phase.state);
@@ -109,6 +113,10 @@ export class PageReplacement {
     // Until then, the new document doesn't know where the user was.
     if (isWorking) await waitForAnswer(this.#idle.promise, MAX_PHASE_MS);
     await waitForAnswer(this.#call(`noteAgent(${isWorking})`));
+  }
+
+  async lendForms(): Promise<void> {
+    await waitForAnswer(this.#call('lendForms()'));
   }
 
   #enter(phase: Phase): void {

@@ -1,6 +1,6 @@
 // What the user has typed into a page, and how the page's next document gets it back.
 
-type FieldValue = string | boolean | string[];
+export type FieldValue = string | boolean | string[];
 
 /** Tells a field from the others of a page, also in another version of the page. */
 type Description = Record<'tag' | 'id' | 'name' | 'label' | 'placeholder', string>;
@@ -40,7 +40,22 @@ export interface PageState {
   isPlaceOnly?: boolean;
 }
 
+/** For `lendForms`. */
+export interface FieldAccess {
+  list(): HTMLInputElement[];
+  read(field: HTMLInputElement): FieldValue;
+  /** With `isOfUser`, the value counts as typed by the user. */
+  write(field: HTMLInputElement, value: FieldValue, isOfUser?: boolean): void;
+  /** What the field held before the user's first change; undefined if this is not the user's value. */
+  initialOf(field: HTMLInputElement, value: FieldValue): FieldValue | undefined;
+  /** What the field holds is not the user's any more. */
+  forget(field: HTMLInputElement): void;
+  describe(field: HTMLInputElement): object;
+  isSame(field: HTMLInputElement, description: object): boolean;
+}
+
 export interface UserState {
+  fields: FieldAccess;
   read(): PageState;
   /** Call it before the page's own scripts run. Settles once the user can go on typing. */
   restore(state: PageState): Promise<void>;
@@ -353,5 +368,17 @@ export function followUserState(): UserState {
     return promise;
   }
 
-  return { read, restore, continueTyping: (text) => continueTyping(text), noteAgent };
+  const fields: FieldAccess = {
+    list: listFields,
+    read: readValue,
+    write(field, value, isOfUser = false) {
+      if (isOfUser) noteChange(field);
+      setValue(field, value);
+    },
+    initialOf,
+    forget: (field) => void initialValues.delete(field),
+    describe,
+    isSame: (field, description) => isSame(describe(field), description as Description),
+  };
+  return { fields, read, restore, continueTyping: (text) => continueTyping(text), noteAgent };
 }

@@ -522,6 +522,10 @@ export class DesktopPage extends Listeners<PageEvents> implements Page, FrameOwn
       .finally(() => void this.#host.settleFocus(this));
   }
 
+  lendForms(): Promise<void> {
+    return this.#replacement.lendForms();
+  }
+
   async besideUser<T>(step: () => Promise<T>): Promise<T> {
     // Elsewhere the user has no sentence to go on with.
     if (this.#host.typing.page !== this) return step();

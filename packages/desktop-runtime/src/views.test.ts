@@ -771,6 +771,38 @@ test('a page that opens with another entry gets no text of the one that was open
   expect(await page.run('stored.today')).toEqual(['Walk', 'Long']);
 });
 
+test('an agent that uses a half-filled form enters nothing of it, and gives it back', async () => {
+  const html = `<form id="entry"><input name="where"><input name="note"><button>Add</button></form>
+    <input id="find"><script>
+    added = [];
+    entry.onsubmit = (event) => {
+      event.preventDefault();
+      added.push([entry.where.value, entry.note.value].join());
+      // Some pages store the entry first, and render everything anew.
+      setTimeout(() => { entry.innerHTML = entry.innerHTML }, 50);
+    };
+  </script>`;
+  const page = await openHtml('trips', () => html);
+  const read = () =>
+    page.run<string[]>("[...document.querySelectorAll('input')].map((one) => one.value)");
+  const typed = ['Lis', 'with An', 'Por'];
+  for (const [index, text] of typed.entries()) {
+    await page.run(`document.querySelectorAll('input')[${index}].focus()`);
+    await page.withFocus(() => page.insertText(text));
+    await expect.poll(async () => (await read())[index]).toBe(text);
+  }
+  const steps = [
+    "entry.where.value = 'Rome'; entry.where.dispatchEvent(new Event('input', { bubbles: true }))",
+    "document.querySelector('button').click()",
+  ];
+  for (const step of [...steps, ...steps]) {
+    await page.lendForms();
+    await page.run(step);
+  }
+  await expect.poll(read).toEqual(typed);
+  expect(await page.run('added')).toEqual(['Rome,', 'Rome,']);
+});
+
 test('a hidden window loads its page, and opens in the requested state when shown', async () => {
   for (const [url, isMaximized] of [
     ['kivostrell://shell/', true],

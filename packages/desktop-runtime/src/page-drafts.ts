@@ -1,0 +1,87 @@
+// An agent may fill in the very form that the user has left half filled in. The user's text makes room for
+// the agent's entry, and comes back when the page has taken that.
+import type { FieldAccess, FieldValue } from './page-state.ts';
+
+type Field = HTMLInputElement;
+
+interface Draft {
+  field: Field;
+  description: object;
+  value: FieldValue;
+  initial: FieldValue;
+}
+
+/** Runs in the page, beside `followUserState`. Call the result before each step of an agent. */
+export function lendForms(fields: FieldAccess): () => void {
+  /** What the user has typed, as of the agent's present step. */
+  let typed: Draft[] = [];
+  let lent: Draft[] = [];
+  /** What the agent has entered in the forms of these. */
+  const entered = new Map<Field, string>();
+  let isEmptying = false;
+  let timer = 0;
+
+  const findTyped = (): Draft[] =>
+    fields.list().flatMap((field) => {
+      const value = fields.read(field);
+      const initial = fields.initialOf(field, value);
+      // The page reports a box that an agent has ticked like one of the user's.
+      const isText = typeof value !== 'boolean' && !field.isContentEditable;
+      if (!isText || initial === undefined || `${initial}` === `${value}`) return [];
+      return { field, description: fields.describe(field), value, initial };
+    });
+
+  /** Any other may save as one types, and would store its fields without the user's text. */
+  const isSubmitted = (form: HTMLFormElement | null) =>
+    !!form?.querySelector('[type="submit"], button:not([type])');
+
+  const noteEntry = ({ isTrusted, target }: Event) => {
+    if (isTrusted || isEmptying) return;
+    const field = target as Field;
+    const isUsed = (draft: Draft) =>
+      draft.field === field || (draft.field.form === field.form && isSubmitted(field.form));
+    const used = typed.filter(isUsed);
+    lent.push(...used);
+    if (!lent.some(isUsed)) return;
+    // The page may tidy it up.
+    setTimeout(() => entered.set(field, `${fields.read(field)}`));
+    typed = typed.filter((draft) => !used.includes(draft));
+    isEmptying = true;
+    for (const draft of used) {
+      fields.forget(draft.field);
+      if (draft.field !== field) fields.write(draft.field, draft.initial);
+    }
+    isEmptying = false;
+  };
+  addEventListener('input', noteEntry, { capture: true, passive: true });
+
+  const isEntryTaken = () =>
+    [...entered].some(([field, value]) => !field.isConnected || `${fields.read(field)}` !== value);
+
+  const giveBack = () => {
+    const present = fields.list();
+    for (const { field: old, description, value, initial } of lent) {
+      const field = old.isConnected ? old : present.find((one) => fields.isSame(one, description));
+      if (!field) continue;
+      const now = fields.read(field);
+      const isFree = `${now}` === '' || `${now}` === `${initial}`;
+      if (isFree && fields.initialOf(field, now) === undefined) fields.write(field, value, true);
+    }
+    lent = [];
+    entered.clear();
+  };
+
+  /** The page may render its form anew once it has stored the entry. */
+  const watch = (ticksLeft: number, ticksTaken = 0) => {
+    if (ticksTaken === 4) giveBack();
+    const isTaken = lent.length > 0 && isEntryTaken();
+    if (ticksLeft === 0) typed = [];
+    else timer = window.setTimeout(watch, 100, ticksLeft - 1, isTaken ? ticksTaken + 1 : 0);
+  };
+
+  return () => {
+    typed = findTyped();
+    clearTimeout(timer);
+    watch(50);
+  };
+}
