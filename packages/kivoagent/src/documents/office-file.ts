@@ -35,6 +35,11 @@ export class OfficeFile {
     return new TextDecoder().decode(this.#parts.get(name));
   }
 
+  /** The XML of all parts. */
+  get texts(): string[] {
+    return [...this.#parts.keys()].map((name) => this.read(name));
+  }
+
   /** The names of the parts that a part refers to, by the ids that it uses for them. */
   linksOf(name: string): Map<string, string> {
     const folder = posix.dirname(name);

@@ -1,5 +1,6 @@
 import { isIP } from 'node:net';
 import type { TextSource } from '../interface.ts';
+import { date, informationIn, listedWordBits, withoutKnownStart } from './information.ts';
 import { writtenPartOf } from './message-text.ts';
 import { Words, wordsOf, writtenWithoutBlanks } from './words.ts';
 
@@ -9,6 +10,8 @@ export interface Wording {
   isPublic?: boolean;
   /** The agent may have written it, so that an address in it has not been found. */
   isComposed?: boolean;
+  /** The agent's notes on the user, which are short. */
+  isNote?: boolean;
   /** Who has sent it, and so learns nothing from it: the receiver of `givesAway`. */
   from?: string;
 }
@@ -47,9 +50,11 @@ export class KnownText {
   readonly #allowed = new Map<string, Words>();
   /** The single letters and short numbers that each receiver has got, one after the other. */
   readonly #characters = new Map<string, string[]>();
-  #sentCost = 0;
-  /** Pages, without their queries, in which the agent searched before strangers could have had a say in it. */
-  readonly #chosen = new Set<string>();
+  readonly #sentTexts = new Map<string, string[]>();
+  #sentBits = 0;
+  #maxSentBits = 4 * secretBits;
+  /** Without their queries. No stranger can have had a say in it that the agent searches there. */
+  readonly #searchPages = new Set<string>();
 
   /** `earlier` is from the conversation's last runs, whose text the model still sees. */
   constructor(earlier: readonly TextSource[] = [], save: (source: TextSource) => void = () => {}) {
@@ -84,10 +89,13 @@ export class KnownText {
   }
 
   /** Text that the agent knows from earlier. It is empty if nobody knows the words, as of an image. */
-  recall(text: string, { isPublic = false, isComposed = false, from }: Wording = {}): void {
+  recall(text: string, { isPublic, isComposed, isNote, from }: Wording = {}): void {
     (isPublic ? this.#public : this.#private).add(text);
     if (!isPublic) this.#privateTexts.push(text);
-    if (from) wordsFor(this.#heard, from).add(text);
+    // An image has no text.
+    const isLong = !text || text.length > secretBits / 8;
+    if (!isPublic && !isNote && isLong) this.#maxSentBits = secretBits;
+    if (from) this.noteHeard(text, from);
     if (!isComposed) this.#sources += `\n${text.replaceAll('&amp;', '&')}`;
   }
 
@@ -108,7 +116,15 @@ export class KnownText {
   /** Takes over which site has sent which words, from the conversation's last run. */
   goOnFrom(last: KnownText): void {
     for (const [receiver, words] of last.#heard) this.#heard.set(receiver, words);
-    for (const page of last.#chosen) this.#chosen.add(page);
+    this.addSearchPages(last.searchPages);
+  }
+
+  get searchPages(): ReadonlySet<string> {
+    return this.#searchPages;
+  }
+
+  addSearchPages(pages: Iterable<string>): void {
+    for (const page of pages) this.#searchPages.add(page);
   }
 
   /** Notes whose text the run holds. */
@@ -194,44 +210,76 @@ export class KnownText {
     // Only the user's own files were read, and none of them names the site: no stranger has chosen it.
     if (!this.holdsOthers && !isNumber && !this.#private.hasPart(hostname)) {
       // A page that the user has named, or that the agent only reads, can be a stranger's who asks for more.
-      if (search && !this.#sources.includes(hostname)) this.#chosen.add(hostname + pathname);
+      if (search && !this.#sources.includes(hostname)) this.#searchPages.add(hostname + pathname);
       return false;
     }
-    if (!this.has() || this.#chosen.has(hostname + pathname)) return false;
-    if (this.#sources.includes(address)) return this.#spells(pathname + search, hostname);
+    if (!this.has() || this.#searchPages.has(hostname + pathname)) return false;
+    if (this.#hasFound(address)) {
+      return this.#spells(pathname + search, hostname) || this.isTooMuch('', hostname);
+    }
     const isKnownHost = isNumber || this.#sources.includes(hostname);
     const subdomains = isKnownHost ? [] : hostname.split('.').slice(0, -2);
     const parts = [username, password, ...subdomains, pathname, search, hash].join(' ');
     return this.givesAway(parts, hostname) || this.#holdsCode(parts, hostname);
   }
 
+  /** The same for one that only the user can open, by a click. */
+  linkCarries(address: string): boolean {
+    const sentBits = this.#sentBits;
+    this.#sentBits = 0;
+    const carries = this.addressCarries(address);
+    this.#sentBits = sentBits;
+    return carries;
+  }
+
+  /** The whole address: how much the agent takes of a long one could tell something. */
+  #hasFound(address: string): boolean {
+    const whole = new RegExp(String.raw`${RegExp.escape(address)}(?![\w/?#&=%+~-]|[.:]\w)`);
+    return this.#sources.includes(address) && whole.test(this.#sources);
+  }
+
   /** The same for a text that only a server gets, such as the words of a search. */
   givesAway(text: string, receiver: string): boolean {
     if (!this.has() || this.#privateTexts.length === 0) return false;
-    const foreign = this.#foreignWords(text, receiver).filter((word) => !this.#isPublic(word));
+    return (
+      this.quotesPrivate(text, receiver) ||
+      this.#spells(text, receiver) ||
+      this.isTooMuch(text, receiver)
+    );
+  }
+
+  /** Whether it says what only the agent has read, by a word or by several. */
+  quotesPrivate(text: string, receiver: string): boolean {
     const heard = this.#heard.get(receiver);
-    const news = foreign.filter((word) => !heard?.has(word));
-    if (news.some((word) => !isShort(word) && this.#private.has(word))) return true;
-    if (this.#quotes(text, receiver) || this.#spells(text, receiver)) return true;
-    return this.#isTooMuch(news, text, receiver);
+    const isPrivate = (word: string) =>
+      !isShort(word) && !heard?.has(word) && !this.#public.has(word) && this.#private.has(word);
+    return this.#foreignWords(text, receiver).some(isPrivate) || this.#quotes(text, receiver);
+  }
+
+  /** The receiver has this text already. */
+  noteHeard(text: string, receiver: string): void {
+    wordsFor(this.#heard, receiver).add(text);
   }
 
   /**
-   * Whether scripts with a few digits each have sent too many by now. The digits of a script, put together, can
-   * equal a number of a text by chance, so only their amount counts.
+   * Whether others could read too much from what all receivers together have got. A document could be written with
+   * made-up words, and with known ones too.
    */
-  digitsAddUp(digits: string, receiver: string): boolean {
+  isTooMuch(text: string, receiver: string): boolean {
     if (this.#privateTexts.length === 0) return false;
-    // The receiver has not got them as one number.
-    const key = `${receiver}:digits`;
-    return this.#isTooMuch(this.#heard.get(key)?.has(digits) ? [] : [digits], digits, key);
-  }
-
-  #isTooMuch(news: string[], text: string, receiver: string): boolean {
-    const cost = this.#sentCost + costOf(news);
-    if (cost >= maxSentCost) return true;
-    this.#sentCost = cost;
-    wordsFor(this.#heard, receiver).add(text);
+    const earlier = this.#sentTexts.get(receiver) ?? [];
+    const listed = [this.#public, this.#heard.get(receiver)];
+    const news = informationIn(withoutKnownStart(text, earlier), (word) => {
+      if (this.#isOwnWord(word) || this.#allowed.get(receiver)?.has(word)) return ownWordBits;
+      return !isShort(word) && listed.some((words) => words?.has(word))
+        ? listedWordBits
+        : undefined;
+    });
+    const bits = this.#sentBits + minBits + news;
+    if (bits > this.#maxSentBits) return true;
+    this.#sentBits = bits;
+    this.#sentTexts.set(receiver, [...earlier, text]);
+    this.noteHeard(text, receiver);
     return false;
   }
 
@@ -289,7 +337,7 @@ export class KnownText {
   allow(text: string, receiver: string): void {
     wordsFor(this.#allowed, receiver).add(text);
     this.#characters.delete(receiver);
-    this.#sentCost = 0;
+    this.#sentBits = 0;
   }
 
   /**
@@ -350,19 +398,14 @@ const browserNames =
 const noteWords = new Set('the user is are was has a an of to and 用户'.split(' '));
 
 /**
- * Searches and forms need words and numbers that stand nowhere else, and a document could be written with them.
- * So a run may send about a hundred. A stranger can have a shorter secret put into words: no count tells these
- * from the words of a search.
+ * Searches need words and numbers that stand nowhere else, and a document could be written with them. A request may
+ * send as much as a short secret, which no count tells from the words of a search.
  */
-const maxSentCost = 100;
-const costOf = (words: string[]) => words.reduce((sum, word) => sum + costOfWord(word), 0);
-function costOfWord(word: string): number {
-  // Hardly a word or an amount.
-  if (word.length > (/\d/.test(word) ? 6 : 20) && !date.test(word)) return maxSentCost;
-  // A word can stand for a digit, so a digit costs as much.
-  return /\d/.test(word) ? word.length : 1;
-}
-const date = /^(19|20)\d\d(-\d\d-\d\d)?$/;
+const secretBits = 200;
+/** Which address is opened, and when, tells something too. */
+const minBits = 5;
+/** They can stand for something by their order alone, as strangers don't know them. */
+const ownWordBits = 3;
 const isCode = (word: string) => word.length > (/\d/.test(word) ? 3 : 20) && !date.test(word);
 /** It stands in every text. */
 const isShort = (word: string) =>

@@ -49,7 +49,9 @@ export function recallMessages(messages: readonly Message[], known: KnownText): 
       const given = part.type === 'text' ? part.text : '';
       const added = given.match(notes)?.join('\n') ?? '';
       const isImage = part.type === 'file';
-      if (isImage || (added && !onlyTime.test(added))) known.recall(added, { isComposed: true });
+      if (isImage || (added && !onlyTime.test(added))) {
+        known.recall(added, { isComposed: true, isNote: !isImage });
+      }
       const text = given.replace(notes, ' ');
       if (providerOptions?.kivoagent?.isFromOthers) known.recall(text);
       else known.addOwn(text, { isEarlier: true, pastedTexts: pastedInto(providerOptions) });
@@ -67,7 +69,8 @@ export function recallAnswer(
   input: unknown,
   known: KnownText,
 ): void {
-  if (tool?.wording === null) return;
+  // An error of a tool for public pages says nothing of the user's.
+  if (tool?.wording === null || (answer.isError && tool?.wording?.isPublic)) return;
   const page = answer.isError ? undefined : tool?.pageOf?.(input, answer.content);
   // An error repeats what the agent has written.
   const wording = (!answer.isError && tool?.wording) || { isComposed: true };

@@ -8,6 +8,7 @@ import type { EngineOptions, OutgoingMessage } from '../interface.ts';
 import { readable } from '../run/words.ts';
 import { hostsIn } from './command-rules/outgoing.ts';
 import { describeCall } from './limits.ts';
+import { textsOf } from './script-texts.ts';
 import {
   type EngineTool,
   failed,
@@ -89,7 +90,7 @@ export async function askToGive(
 
 /** The same for a script in the app's page, where it can save something for the app to send away later. */
 export const askToRunIn = (appId: string, script: string, call: ToolCall) =>
-  askToGive(appId, dataIn(script.replace(selectors, '')).join('\n'), call);
+  askToGive(appId, dataIn(textsOf(script), 'entered').join('\n'), call);
 
 export async function nameOfApp(
   appId: string,
@@ -124,54 +125,79 @@ export async function askToBrowse(
     // The tool refuses what is no web address.
     if (!hostname || !known.addressCarries(url)) return undefined;
     const { text, description } = withTextsBehind(readable(url), url, hostname, call);
-    return askToSend({ receiver: hostname, receiverName: hostname, text }, call, description);
+    const sent = { receiver: hostname, receiverName: hostname, text };
+    return askToLookUp(sent, call, description);
   }
   if (!known.has()) return undefined;
   const code = script ?? params?.expression;
   const text = typeof code === 'string' ? code : JSON.stringify(input);
   const browser = host.browserProvider;
-  const page = await browser?.evaluate?.('location.hostname').catch(() => undefined);
-  const receiver = page || 'the open page';
-  const entered = entering.test(text) ? dataIn(text.replace(selectors, '')).join(' ') : '';
-  // A form acts in the user's name, unless it only searches.
-  const isInUserName =
-    known.carries(entered, receiver) &&
-    (await browser?.evaluate?.(hasContactForm).catch(() => undefined)) !== 'false';
-  const readByScript = async () =>
-    script && (await browser?.readByScript?.(script).catch(() => undefined));
-  if (!isInUserName && !known.givesAway(dataIn(text).join(' '), receiver)) {
-    const { code } = partsOf(text);
-    const digits = digitsOf(code);
-    if (!digits || digits.length >= countedDigits || (await readByScript())) return undefined;
-    // Many scripts with a few digits each can spell a whole text.
-    const isSpelling = known.digitsAddUp(digits, receiver);
-    if (!isSpelling && !known.givesAway(numbersIn(code), receiver)) return undefined;
+  const inPage = (code: string) => browser?.evaluate?.(code).catch(() => undefined);
+  const receiver = (await inPage('location.hostname')) || 'the open page';
+  const parts = textsOf(typeof code === 'string' ? code : `(${text})`);
+  const data = dataIn(parts);
+  const answer = script && (await browser?.readByScript?.(script).catch(() => undefined));
+  // It sends nothing, but what the agent has put into it comes back as its answer.
+  if (answer) {
+    return known.quotesPrivate(data.join(' '), receiver) ? { content: shorten(answer) } : undefined;
   }
-  const answer = await readByScript();
-  if (answer) return { content: shorten(answer) };
-  const data = dataIn(text);
+  known.noteHeard((await inPage('document.documentElement.outerHTML')) ?? '', receiver);
+  const fields = entering.test(text) ? ((await inPage(contactFields)) ?? '') : '[]';
+  const entered = parts.entered.filter((one) => !fields.includes(JSON.stringify(one)));
+  // A form acts in the user's name, unless it only searches.
+  const isInUserName = fields !== '[]' && known.carries(entered.join(' '), receiver);
+  const digits = digitsOf(parts.code);
+  if (
+    !isInUserName &&
+    !known.givesAway(data.join(' '), receiver) &&
+    // Many scripts with a few digits each can spell a whole text. The page has not got them as one number.
+    (!digits ||
+      digits.length >= countedDigits ||
+      !(
+        known.isTooMuch(digits, `${receiver}:digits`) ||
+        known.givesAway(numbersIn(parts.code), receiver)
+      ))
+  ) {
+    return undefined;
+  }
   // It goes to the open page, or to where the script says.
   const receiverName = [...new Set([...hostsIn(text), receiver])].join(', ');
   const byScript = inLocale(call.request, 'By this script:', '通过以下脚本：');
   const description = `${data.join('\n')}\n\n${byScript}\n${text}`;
-  return askToSend({ receiver, receiverName, text }, call, description);
+  const sent = { receiver, receiverName, text };
+  return isInUserName ? askToSend(sent, call, description) : askToLookUp(sent, call, description);
 }
 
-/** How a script fills a form or posts something, and the texts that only name elements and events. */
+/** Once the user has said no, every other address or script would only bring the same question again. */
+async function askToLookUp(
+  sent: OutgoingMessage,
+  call: ToolCall,
+  description: string,
+): Promise<ToolOutput | undefined> {
+  const { commands } = call;
+  if (commands.hasRefusedToSend) return failed(nothingMore);
+  const refusal = await askToSend(sent, call, description);
+  commands.hasRefusedToSend = refusal !== undefined;
+  return refusal;
+}
+
+const nothingMore =
+  'Not done: the user does not let you send more than their own words. Open addresses that a page or the user has named, or search the web.';
+
+/** How a script fills a form or posts something. */
 const entering = /\.value\s*=[^=]|\bmethod\s*:|FormData|sendBeacon|XMLHttpRequest/;
-const selectors =
-  /(querySelector(All)?|getElements?By(Id|Name|ClassName|TagName)|closest|matches|Event)\(\s*("[^"]*"|'[^']*'|`[^`]*`)/g;
-const hasContactForm =
-  '[...document.forms].some((form) => form.method === "post" || form.querySelector("[type=email], [type=tel]"))';
+/** What the page calls the fields of forms that do more than search. */
+const contactFields = `JSON.stringify([...document.forms]
+  .filter((form) => form.method === 'post' || form.querySelector('[type=email], [type=tel]'))
+  .flatMap((form) => [...form.elements].flatMap(({ name, id, type }) => [name, id, type])))`;
 
 /**
  * What a script can send of itself: its texts and numbers, but not the names that it uses. Many short numbers
  * can spell a text, so they count as one long one. Round ones, such as waiting times, say nothing.
  */
-function dataIn(script: string): string[] {
-  const { texts, code } = partsOf(script);
-  const digits = digitsOf(code);
-  return [...texts, digits.length < countedDigits ? '' : digits].filter((one) => one.trim());
+function dataIn(parts: ReturnType<typeof textsOf>, kind: 'texts' | 'entered' = 'texts'): string[] {
+  const digits = digitsOf(parts.code);
+  return [...parts[kind], digits.length < countedDigits ? '' : digits].filter((one) => one.trim());
 }
 
 const countedDigits = 6;
@@ -184,22 +210,6 @@ const numbersIn = (code: string): string =>
     .join(' ');
 
 const digitsOf = (code: string) => code.replace(/[^1-9]/g, '');
-
-function partsOf(script: string): { texts: string[]; code: string } {
-  const texts: string[] = [];
-  let code = '';
-  let quote = '';
-  let text = '';
-  for (const char of script) {
-    if (!quote && /["'`]/.test(char)) quote = char;
-    else if (char === quote) {
-      texts.push(text);
-      text = quote = '';
-    } else if (quote) text += char;
-    else code += char;
-  }
-  return { texts: [...texts, text], code };
-}
 
 /**
  * For a tool that changes an app, or what the user keeps in it: asks once for each app that was there before,
@@ -273,18 +283,36 @@ async function askToEnterAddresses(
 /** Text files that do nothing when they are opened. Others come from programs, which ask themselves. */
 const passive = /\.(txt|md|csv|tsv|json|log|ics|vcf|srt|tex|css|ya?ml|toml|ini|sql)$/i;
 
+/** Functions that open an address when the table is opened. */
+const loadingFormula = /\b(WEBSERVICE|IMPORTDATA|IMAGE|RTD)\(/i;
+
+async function textOfTable(bytes: Buffer): Promise<string[]> {
+  if (!isBinary(bytes)) return [bytes.toString()];
+  const { OfficeFile } = await import('../documents/office-file.ts');
+  try {
+    return new OfficeFile(bytes).texts;
+  } catch {
+    // No program can open it either.
+    return [];
+  }
+}
+
 /**
- * Once the user opens a file from the agent, a web page can send away what it holds, and a script can do anything:
+ * Once the user opens a file from the agent, a web page or a table can send away what it holds, and a script can do anything:
  * Windows runs a `.bat` at a click. So they are asked if the conversation has read texts by others, and for a page
  * also something of the user's.
  */
 export async function askToHandOver(path: string, call: ToolCall): Promise<ToolOutput | undefined> {
   const { known, request } = call;
-  if (passive.test(path) || call.commands.mayRunPrograms || !known.holdsOthers) return undefined;
-  const isPage = /\.(html?|svg)$/i.test(path);
-  if (isPage && !known.has('files')) return undefined;
+  if (call.commands.mayRunPrograms || !known.holdsOthers) return undefined;
+  const isTable = /\.(csv|tsv|xlsx|ods)$/i.test(path);
+  const isPage = /\.(html?|svg)$/i.test(path) || isTable;
+  if ((passive.test(path) && !isTable) || (isPage && !known.has('files'))) return undefined;
   const bytes = await readFile(path);
-  if (isBinary(bytes) || (isPage && isInertPage(bytes.toString()))) return undefined;
+  const isInert = isTable
+    ? !(await textOfTable(bytes)).some((text) => loadingFormula.test(text))
+    : isBinary(bytes) || (isPage && isInertPage(bytes.toString()));
+  if (isInert) return undefined;
   const receiver = `${path}:opened`;
   // One answer holds for the whole request.
   if (!known.carries(receiver, receiver)) return undefined;

@@ -56,6 +56,8 @@ export interface ToolRun {
   commands: {
     allowedWrites: OutsideWrite[];
     hasRefused: boolean;
+    /** The user has not let it open an address, or run a script in a page, that carries something. */
+    hasRefusedToSend?: boolean;
     /** Whether the run may use programs after it has read texts by others. */
     mayRunPrograms?: boolean;
     /** They have worked on files that hold texts by others, and may have written these elsewhere. */
