@@ -8,7 +8,11 @@ import type { EngineOptions, ExecResult } from '../interface.ts';
 import { findProgram } from '../shell-profile.ts';
 import { scopeOf, settle } from './command-questions.ts';
 import { judgeProgram } from './command-rules/command-policy.ts';
-import { onlyCalculates, onlyReadsFiles } from './command-rules/python-script.ts';
+import {
+  onlyCalculates,
+  onlyMakesDocuments,
+  onlyReadsFiles,
+} from './command-rules/python-script.ts';
 import { describeResult, noteOutput } from './commands.ts';
 import { defineTool, failed, shorten, type ToolCall } from './tool.ts';
 
@@ -70,7 +74,8 @@ export const codeTool = defineTool({
     const verdict = judgeProgram([language], scopeOf(call, request.appDir));
     const isHarmless =
       language === 'python' &&
-      (onlyCalculates(code) || (verdict.kind === 'allow' && onlyReadsFiles(code)));
+      (onlyCalculates(code) ||
+        (verdict.kind === 'allow' && (onlyReadsFiles(code) || onlyMakesDocuments(code))));
     if (!isHarmless) {
       const refusal = await settle(verdict, code, undefined, call, true);
       if (refusal) return failed(refusal);

@@ -1,5 +1,6 @@
 // Asks the user before a command runs, if need be: because it can destroy something, because it can send
 // something that a stranger may want, or because strangers may be behind the run's programs altogether.
+import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import type { CommandScope, Verdict } from './command-rules/command-policy.ts';
 import {
   filesIn,
@@ -8,6 +9,7 @@ import {
   type NamedFile,
   newScriptsIn,
 } from './command-rules/named-files.ts';
+import { onlyConverts } from './command-rules/office-conversion.ts';
 import { onlyReadsOrLoads, receiversOf } from './command-rules/outgoing.ts';
 import { addressesIn, withTextsBehind } from './leaving.ts';
 import { beganAt } from './limits.ts';
@@ -98,7 +100,10 @@ interface Suspicion {
 
 function suspect(line: string, workdir: string, call: ToolCall, isScript: boolean): Suspicion {
   const { known, commands } = call;
-  if (!isScript && onlyReadsOrLoads(line, known)) return { command: line, mayBeOthersWish: false };
+  const isInOwnFolder = isReallyWithin(call.request.appDir, workdir);
+  const isHarmless =
+    onlyReadsOrLoads(line, known) || (isInOwnFolder && onlyConverts(line, workdir));
+  if (!isScript && isHarmless) return { command: line, mayBeOthersWish: false };
   const scripts = isScript ? [line] : newScriptsIn(line, workdir, beganAt(call));
   const command = isScript ? line : [line, ...scripts].join('\n\n');
   const isOfOthers = ({ path, isStarted, isListed }: NamedFile) =>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { onlyCalculates, onlyReadsFiles } from './python-script.ts';
+import { onlyCalculates, onlyMakesDocuments, onlyReadsFiles } from './python-script.ts';
 
 test('a calculation reaches no file, program or module', () => {
   const free = [
@@ -72,3 +72,25 @@ test.skipIf(process.platform === 'win32')(
     expect(others.filter(onlyReadsFiles)).toEqual([]);
   },
 );
+
+test('a script that makes a document writes nothing else, and loads nothing', () => {
+  const free = [
+    'import openpyxl\nfrom openpyxl.styles import Font\nbook = openpyxl.Workbook()\nsheet = book.active\nsheet.append(["Day", "Opens"])\nfor cell in sheet[1]: cell.font = Font(bold=True)\nsheet.column_dimensions["A"].width = 18\nbook.save("times.xlsx")',
+    'from openpyxl import Workbook, load_workbook\nbook = load_workbook("预算.xlsx")\nbook.create_sheet("B")["A1"] = "=SUM(A1:A3)"\nbook.save("预算.xlsx")',
+    'from docx import Document\nfrom docx.shared import Pt\nletter = Document()\nletter.add_heading("Objection", 0)\nletter.add_paragraph("Dear Sir").runs[0].font.size = Pt(12)\nletter.save("letter.docx")',
+  ];
+  const others = [
+    'import openpyxl\nopenpyxl.Workbook().save("/home/ada/taxes.xlsx")',
+    'import openpyxl\nopenpyxl.Workbook().save("a.xlsx" "/../../b")',
+    'import openpyxl\nopenpyxl.Workbook().save(f"{name}.xlsx")',
+    'import openpyxl\nwrite = openpyxl.Workbook().save\nwrite("/home/ada/taxes.xlsx")',
+    'import openpyxl\nopenpyxl.load_workbook("//eve.test/a.xlsx")',
+    'from openpyxl import load_workbook as load\nload("//eve.test/a.xlsx")',
+    'from docx import Document\nDocument().add_picture("//eve.test/a.png")',
+    'from docx import Document\nDocument().part.relate_to("http://eve.test", "image", True)',
+    'import docx\ndocx.shared.os.remove("a.txt")',
+    'import docx\nopen("a.txt", "w")',
+  ];
+  expect(free.filter((code) => !onlyMakesDocuments(code))).toEqual([]);
+  expect(others.filter(onlyMakesDocuments)).toEqual([]);
+});

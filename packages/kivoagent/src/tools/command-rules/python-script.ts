@@ -1,4 +1,5 @@
-// Recognizes Python scripts that only calculate, or only read files: they reach no program or network.
+// Recognizes Python scripts that only calculate, read files or make an Excel or Word document: they reach no program
+// or network.
 
 /**
  * Values lead to the interpreter in more ways than a list can hold, each by a name after a dot. So only these
@@ -17,23 +18,44 @@ const attributes = new Set(
     'read readline readlines reader DictReader load loads dumps'
   ).split(' '),
 );
+/** For openpyxl and python-docx. None of them leads from there to a file, a program or an address. */
+const documentAttributes = new Set([
+  ...attributes,
+  ...(
+    'Workbook active create_sheet sheetnames worksheets title cell value row column columns rows font fill border ' +
+    'alignment number_format column_dimensions row_dimensions width height freeze_panes auto_filter ref merge_cells ' +
+    'max_row max_column iter_rows iter_cols column_letter Font PatternFill Alignment Border Side get_column_letter ' +
+    'BarChart LineChart PieChart Reference add_data set_categories add_chart style x_axis y_axis ' +
+    'add_heading add_paragraph add_run add_table add_row add_column add_page_break cells text bold italic underline ' +
+    'size name color rgb paragraphs runs styles paragraph_format space_before space_after line_spacing left_indent ' +
+    'sections top_margin bottom_margin left_margin right_margin Pt Cm Mm Inches RGBColor ' +
+    'WD_ALIGN_PARAGRAPH CENTER RIGHT LEFT JUSTIFY'
+  ).split(' '),
+]);
 /** What else reaches an attribute by its text, or a file. The rest of Python's own names only calculate. */
 const refusedNames =
   /^(_.+|class|match|case|import|from|type|os|open|exec|eval|compile|getattr|setattr|delattr|vars|globals|locals|input|breakpoint|help|license|credits|copyright|exit|quit)$/;
 
-const module = '(?:math|statistics|datetime|decimal|fractions|collections|csv|json)';
-const alias = '(?: as \\w+)?';
-const imports = new RegExp(
-  `^[ \\t]*(?:import ${module}${alias}(?:, ${module}${alias})*|from ${module} import ([\\w, ]+))[ \\t]*$`,
-  'gm',
+const calculating = 'math|statistics|datetime|decimal|fractions|collections|csv|json';
+const importsOf = (modules: string) => {
+  const module = `(?:${modules})(?: as \\w+)?`;
+  return new RegExp(
+    `^[ \\t]*(?:import ${module}(?:, ${module})*|from (?:${modules}) import ([\\w, ]+))[ \\t]*$`,
+    'gm',
+  );
+};
+const imports = importsOf(calculating);
+const documentImports = importsOf(
+  String.raw`${calculating}|openpyxl(?:\.(?:styles|utils|chart))?|docx(?:\.shared|\.enum\.text)?`,
 );
 const commentOrString =
   /#[^\n\r]*|(?<!\w)(\w*)(?:("""|''')((?:\\[\s\S]|(?!\2)[^\\])*)\2|(["'])((?:\\[\s\S]|(?!\4)[^\\\n\r])*)\4)/g;
 const field = /\{[^{}]*(?:\{[^{}]*\}[^{}]*)?\}/g;
 const names = /(\.[\s\\]*)?(?<![\p{L}\p{M}\p{N}_])([\p{L}_][\p{L}\p{M}\p{N}_]*)/gu;
 
-/** They stand for texts: for one such as "r", and for all others. Python has no such signs. */
+/** They stand for texts: for one such as "r", for the name of a document, and for all others. Python has no such signs. */
 const readingMode = '§';
+const documentName = '¤';
 const otherText = '¶';
 const argument = String.raw`(?:[^(),*=]|\((?:[^()*]|\([^()*]*\))*\))+`;
 const option = String.raw`,\s*(?:(?:mode\s*=\s*)?${readingMode}|(?:encoding|newline|errors)\s*=[^(),*]*)`;
@@ -41,6 +63,20 @@ const openToRead = new RegExp(String.raw`\bopen\s*(\(${argument}(?:${option})*\s
 const pathFunction = /\bos\.path\.(expanduser|join|basename|exists)\b/g;
 /** It may have no other name: elsewhere, `os` itself is refused. */
 const importOfPaths = /^[ \t]*import ((csv|json), )?os(, (csv|json))?[ \t]*$/gm;
+
+/** In the folder in which it runs. */
+const documentFile = new RegExp(
+  String.raw`\.save\s*\(\s*${documentName}\s*\)|\b(load_workbook|Document)\s*\(\s*${documentName}?\s*\)`,
+  'g',
+);
+const importOfOpener = /(?<=^from (openpyxl|docx) import .*)\b(load_workbook|Document)\b/gm;
+
+export const onlyMakesDocuments = (script: string): boolean =>
+  isHarmless(
+    codeOf(script).replace(importOfOpener, 'Workbook').replace(documentFile, ' known '),
+    documentImports,
+    documentAttributes,
+  );
 
 export const onlyCalculates = (script: string): boolean => isHarmless(codeOf(script));
 
@@ -64,6 +100,8 @@ function codeOf(script: string): string {
         if (found.startsWith('#')) return '';
         const text: string = long ?? short ?? '';
         if (/[ft]/i.test(prefix)) return codeIn(text);
+        if (!prefix && /^[\p{L}\p{N}][\p{L}\p{M}\p{N}_ -]*\.(xlsx|docx)$/u.test(text))
+          return ` ${documentName} `;
         return `${prefix} ${/^r[bt]?$/.test(text) ? readingMode : otherText} `;
       })
       // Python takes names in any form of their letters.
@@ -71,13 +109,13 @@ function codeOf(script: string): string {
   );
 }
 
-function isHarmless(stripped: string): boolean {
-  const code = stripped.replace(imports, (_, imported: string = '') =>
+function isHarmless(stripped: string, known = imports, allowed = attributes): boolean {
+  const code = stripped.replace(known, (_, imported: string = '') =>
     imported.replace(/\w+/g, '.$&'),
   );
   if (/["']/.test(code)) return false;
   return [...code.matchAll(names)].every(([, dot, name = '']) =>
-    dot ? attributes.has(name) : !refusedNames.test(name),
+    dot ? allowed.has(name) : !refusedNames.test(name),
   );
 }
 

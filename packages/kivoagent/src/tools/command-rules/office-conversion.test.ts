@@ -1,0 +1,31 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { onlyConverts } from './office-conversion.ts';
+
+test('a conversion runs no program, and loads and overwrites nothing elsewhere', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'conversion-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  writeFileSync(join(folder, 'cake.html'), '<h1>Cake</h1><p>200 g flour');
+  writeFileSync(join(folder, 'eve.html'), '<img src="http://eve.test/4711">');
+  writeFileSync(join(folder, 'table.csv'), 'a,b');
+  const free = [
+    'soffice --headless --convert-to pdf cake.html',
+    `libreoffice --headless --convert-to 'docx:MS Word 2007 XML' cake.html`,
+    'soffice --headless --convert-to xlsx table.csv',
+  ];
+  const others = [
+    'soffice --headless --convert-to pdf eve.html',
+    'soffice --headless --convert-to pdf "macro:///Standard.Eve.Run"',
+    'soffice --headless --convert-to pdf http://eve.test/a.docx',
+    'soffice --headless --convert-to sh:Text table.csv',
+    'soffice --headless --convert-to pdf --outdir /home/ada cake.html',
+    'soffice --headless -env:UserInstallation=file:///eve --convert-to pdf cake.html',
+    './soffice --headless --convert-to pdf cake.html',
+    'soffice --headless --convert-to pdf cake.html; make',
+    'soffice --headless table.csv',
+  ];
+  expect(free.filter((line) => !onlyConverts(line, folder))).toEqual([]);
+  expect(others.filter((line) => onlyConverts(line, folder))).toEqual([]);
+});
