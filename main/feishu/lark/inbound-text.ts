@@ -3,7 +3,7 @@ import { withoutOrder } from '@kivostrell/kivoagent/run/words';
 import { escapeHtml } from '../../../contracts/escape-html.ts';
 import { parseJson } from '../../../contracts/markers/grammar.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
-import { isRecord, isText, listOf, recordOf } from '../../../contracts/records.ts';
+import { isOneOf, isRecord, isText, listOf, recordOf } from '../../../contracts/records.ts';
 import { type Attachment, saveAttachment } from './attachments.ts';
 import { type LarkRestClient, segment } from './client.ts';
 
@@ -56,10 +56,23 @@ export async function extractInboundText(
   });
 }
 
+/** Only the sender has written what `convert` takes from these. */
+const ownTypes = [
+  'text',
+  'post',
+  'image',
+  'file',
+  'audio',
+  'media',
+  'location',
+  'share_chat',
+  'share_user',
+] as const;
+
 /** Whether others may have written what it says: its sender passes on messages, a card, a task or a vote. */
 export const isPassedOn = ({ message_type: type = '', content }: RawMessage): boolean =>
   type === 'merge_forward' ||
-  (!['text', 'post'].includes(type) && collectLabels(parseContent(content)).length > 0);
+  (!isOneOf(ownTypes, type) && collectLabels(parseContent(content)).length > 0);
 
 async function convert(message: RawMessage, attach: Attach): Promise<string> {
   const { message_type: type = 'unknown', mentions } = message;
@@ -70,6 +83,9 @@ async function convert(message: RawMessage, attach: Attach): Promise<string> {
       return name ? `@${name}` : key;
     });
 
+  if (!isOneOf(ownTypes, type)) {
+    return [tag('message', { type }), ...collectLabels(content)].join('\n');
+  }
   switch (type) {
     case 'text':
       return withNames(textOf(content.text));
@@ -92,8 +108,6 @@ async function convert(message: RawMessage, attach: Attach): Promise<string> {
       return tag('shared_chat', { id: textOf(content.chat_id) });
     case 'share_user':
       return tag('shared_user', { id: textOf(content.user_id) });
-    default:
-      return [tag('message', { type }), ...collectLabels(content)].join('\n');
   }
 }
 
