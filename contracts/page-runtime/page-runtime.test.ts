@@ -70,6 +70,17 @@ test('what has no room disappears again, and the next change is saved', async ()
   expect(page('state.photos')).toEqual(['a', 'b']);
 });
 
+test('what a visitor could not save disappears again, whatever the reason', async () => {
+  const outcomes = { MALFORMED_RESPONSE: 1, ANY_NEW_LIMIT: 1, READONLY_VIOLATION: 2 };
+  for (const [__error, count] of Object.entries(outcomes)) {
+    const get = async () => ({ ok: true, value: { count: 1 }, revision: 'r1' });
+    const page = openPage({ kivostrell: { storage: { get, set: async () => ({ __error }) } } });
+    await page('initState({ count: 0 })');
+    await page('mutateState({ count: 2 }).catch(() => {})');
+    expect(page('state.count'), __error).toBe(count);
+  }
+});
+
 test('a change loads the stored state again if that failed at first, and replaces nothing of it', async () => {
   const kept: { value: unknown } = { value: { notes: ['old'], count: 3 } };
   let isReachable = false;

@@ -50,11 +50,13 @@ function installStateRuntime(merge: typeof mergeStates): void {
     for (const listener of listeners) listener(state);
   };
 
+  const isRefusal = ({ __error }: State) =>
+    ['PERMISSION_DENIED', 'CAPABILITY_DENIED', 'READONLY_VIOLATION'].includes(String(__error));
+
   /** Throws if the call failed. A page that may not use the storage keeps its state in memory. */
   const check = (reply: State | null | undefined): State | null => {
-    const refusals = ['PERMISSION_DENIED', 'CAPABILITY_DENIED', 'READONLY_VIOLATION'];
     if (!reply?.__error) return reply ?? null;
-    if (refusals.includes(String(reply.__error))) return null;
+    if (isRefusal(reply)) return null;
     throw new Error(String(reply.message));
   };
 
@@ -139,7 +141,9 @@ function installStateRuntime(merge: typeof mergeStates): void {
       reply = await catchUp();
       if (!reply?.__error) return save();
     }
-    if (['QUOTA_EXCEEDED', 'DISCONNECTED'].includes(String(reply?.__error))) {
+    // The owner's change may still go along with the next save, but not a visitor's.
+    const isLost = known || ['QUOTA_EXCEEDED', 'DISCONNECTED'].includes(String(reply?.__error));
+    if (reply?.__error && isLost && !isRefusal(reply)) {
       // What was not saved must not look so. Later changes stay.
       refused = { upTo, message: String(reply?.message) };
       replaceState(merge(value, state, { ...initial, ...copy(stored) }) as State);

@@ -18,18 +18,25 @@ export interface RpcResponse {
   share_mode_violation: boolean;
 }
 
-const SHARE_ERROR_CODES = [
-  'READONLY_VIOLATION',
-  'CAPABILITY_DENIED',
-  'UNSUPPORTED_METHOD',
-  'MALFORMED_RESPONSE',
-  'PIN_REQUIRED',
-  'PIN_INVALID',
-  'PIN_RATE_LIMITED',
-  'STALE_STATE',
-  'QUOTA_EXCEEDED',
-] as const;
-export type ShareErrorCode = (typeof SHARE_ERROR_CODES)[number];
+/** Why a call can fail, and what a visitor reads then. Null if only the app's author can act on it. */
+export const SHARE_ERRORS = {
+  READONLY_VIOLATION: null,
+  CAPABILITY_DENIED: null,
+  UNSUPPORTED_METHOD: null,
+  MALFORMED_RESPONSE: null,
+  PIN_REQUIRED: null,
+  PIN_INVALID: { en: 'PIN incorrect, please retry.', zh: 'PIN 错误，请重试。' },
+  PIN_RATE_LIMITED: {
+    en: 'Too many PIN attempts; try again later.',
+    zh: 'PIN 尝试次数过多，请稍后再试。',
+  },
+  STALE_STATE: null,
+  QUOTA_EXCEEDED: {
+    en: 'This app is full, so this was not saved. Delete something, or use smaller pictures.',
+    zh: '此应用已满，未能保存。请删除一些内容，或使用较小的图片。',
+  },
+} as const satisfies Record<string, Record<'en' | 'zh', string> | null>;
+export type ShareErrorCode = keyof typeof SHARE_ERRORS;
 
 const READ_METHODS = ['loadData', 'storage.get', 'storage.list'] as const;
 const READONLY_MUTATE_METHODS = ['mutateState', 'storage.set', 'storage.remove'] as const;

@@ -30,25 +30,23 @@ export function connectToHost(
   const FIRST_RETRY_MS = 500;
   const LAST_RETRY_MS = 8000;
   const PIN_CALL_ID = 'pin';
-  const texts = /^zh/i.test(navigator.language)
-    ? {
-        prompt: '请输入访客 PIN：',
-        wrong: 'PIN 错误，请重试。',
-        banned: 'PIN 尝试次数过多，请稍后再试。',
-        cancel: '已取消 PIN 输入；会话已断开。',
-        lost: '与此应用的连接已中断，或分享已结束。您现在输入的内容可能会丢失。',
-        reload: '重新加载此页面即可重试。',
-        full: '此应用已满，未能保存。请删除一些内容，或使用较小的图片。',
-      }
-    : {
-        prompt: 'Enter visitor PIN:',
-        wrong: 'PIN incorrect, please retry.',
-        banned: 'Too many PIN attempts; try again later.',
-        cancel: 'PIN entry cancelled; session disconnected.',
-        lost: 'The connection to this app is lost, or its sharing has ended. What you enter now may be lost.',
-        reload: 'Reload this page to try again.',
-        full: 'This app is full, so this was not saved. Delete something, or use smaller pictures.',
-      };
+  const locale = /^zh/i.test(navigator.language) ? 'zh' : 'en';
+  const texts = {
+    zh: {
+      prompt: '请输入访客 PIN：',
+      cancel: '已取消 PIN 输入；会话已断开。',
+      lost: '与此应用的连接已中断，或分享已结束。您现在输入的内容可能会丢失。',
+      reload: '重新加载此页面即可重试。',
+    },
+    en: {
+      prompt: 'Enter visitor PIN:',
+      cancel: 'PIN entry cancelled; session disconnected.',
+      lost: 'The connection to this app is lost, or its sharing has ended. What you enter now may be lost.',
+      reload: 'Reload this page to try again.',
+    },
+  }[locale];
+  const explain = ({ code, message }: NonNullable<RpcResponse['error']>) =>
+    constants.errors[code]?.[locale] ?? message;
 
   const calls = new Map<string, Call>();
   const protocols = listSubprotocols();
@@ -240,17 +238,16 @@ export function connectToHost(
       announceState();
     } else if (id !== PIN_CALL_ID) {
       const call = take(id);
-      const isFull = error?.code === 'QUOTA_EXCEEDED';
-      if (error) call?.reject(failure(error.code, isFull ? texts.full : error.message));
+      if (error) call?.reject(failure(error.code, explain(error)));
       else call?.resolve(result);
     } else if (!error) {
       becomeReady();
     } else if (error.code === 'PIN_INVALID') {
       pin = null;
-      alert(texts.wrong);
+      alert(explain(error));
       sendPin();
     } else {
-      giveUp(error.code, error.code === 'PIN_RATE_LIMITED' ? texts.banned : error.message);
+      giveUp(error.code, explain(error));
     }
   }
 
@@ -277,7 +274,7 @@ export function connectToHost(
       const id = String(++lastId);
       const envelope = envelopeOf(id, method, args);
       if (new TextEncoder().encode(envelope).length > constants.maxMessageBytes)
-        throw failure('QUOTA_EXCEEDED', texts.full);
+        throw failure('QUOTA_EXCEEDED', constants.errors.QUOTA_EXCEEDED[locale]);
       // To repeat a change of any revision could undo what others have done in between.
       const isRepeatable = method !== 'mutateState' || args.revision !== undefined;
       const repetitions = isRepeatable ? MAX_REPETITIONS : 0;
