@@ -1,5 +1,6 @@
 import { desktopAPI } from '../desktop-api.ts';
 import { useKivoAgentBridge } from '../store/bridge-store.ts';
+import { readMirroredFeishuConfig } from './feishu-config-mirror.ts';
 
 /**
  * Connects the bots that the user has enabled after each start of the engine, which they need. At
@@ -20,15 +21,7 @@ export async function startImBridges(): Promise<void> {
 async function startFeishu(): Promise<void> {
   const feishu = desktopAPI()?.feishu;
   const saved = await feishu?.configLoad?.();
-  // Older versions kept the config only in local storage.
-  const appId = localStorage.getItem('feishu-app-id');
-  if (appId && saved?.ok && saved.hasSecret && !saved.config) {
-    await feishu?.configSave?.({
-      accountId: 'default',
-      appId,
-      domain: localStorage.getItem('feishu-domain') === 'lark' ? 'lark' : 'feishu',
-      enabled: localStorage.getItem('feishu-enabled') === 'true',
-    });
-  }
+  const older = readMirroredFeishuConfig();
+  if (older && saved?.ok && saved.hasSecret && !saved.config) await feishu?.configSave?.(older);
   await feishu?.autoStart?.();
 }

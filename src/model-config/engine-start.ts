@@ -8,7 +8,7 @@ import {
   mirrorEngineStatus,
   useKivoAgentBridge,
 } from '../store/bridge-store.ts';
-import { readPreference } from '../store/ui/preferences.ts';
+import { readRouteValue } from '../store/ui/route-values.ts';
 import { catalogLoaded, getProviders } from './catalog-store.ts';
 import { type EngineRouteConfig, readLiveRouteAndKey } from './route-keys.ts';
 import { normalizeEngineRouteConfig } from './route-normalization.ts';
@@ -112,9 +112,9 @@ function rememberRoute(route: EngineRouteConfig, apiKey: string): void {
   if (isOfficialChannelBaseUrl(route.baseUrl)) return;
   const fields = {
     ...route,
-    connectionMode: readPreference('kivoagent-connection-mode') ?? '',
-    configMode: readPreference('kivoagent-config-mode') ?? '',
-    providerLabel: readPreference('kivoagent-provider-label') || route.provider,
+    connectionMode: readRouteValue('kivoagent-connection-mode'),
+    configMode: readRouteValue('kivoagent-config-mode'),
+    providerLabel: readRouteValue('kivoagent-provider-label') || route.provider,
   };
   void upsertSavedConfig(fields, apiKey);
 }

@@ -4,8 +4,9 @@ import type { DesktopApi } from '../../contracts/ipc/desktop-api.ts';
 import type { StartConfig } from '../../contracts/ipc/engine.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { desktopAPI } from '../desktop-api.ts';
+import { CANONICAL_LS_KEYS, type RouteKey } from '../store/ui/route-values.ts';
 import { sanitizeErrorFields, sanitizeFailureDetail } from './redaction.ts';
-import { CANONICAL_LS_KEYS, withLiveRoute } from './route-keys.ts';
+import { withLiveRoute } from './route-keys.ts';
 import { safeEncryptStoreChecked } from './safe-storage.ts';
 import type { SavedModelConfig } from './saved-config-list.ts';
 
@@ -25,7 +26,7 @@ interface SafeStringRead {
   hasValue: boolean;
 }
 
-export type LiveRouteValues = Record<(typeof CANONICAL_LS_KEYS)[number], string | null>;
+export type LiveRouteValues = Record<RouteKey, string | null>;
 
 export interface LiveConfigSnapshot {
   localStorage: LiveRouteValues;

@@ -10,7 +10,7 @@ import {
 } from '../official-channel/official-route.ts';
 import { setConfigured } from '../store/bridge-store.ts';
 import { t } from '../store/translate.ts';
-import { readPreference } from '../store/ui/preferences.ts';
+import { readRouteValue } from '../store/ui/route-values.ts';
 import { getProviders } from './catalog-store.ts';
 import { restartWithoutRoute } from './engine-start.ts';
 import { getKivoAgentRuntimeApi, noRoute, writeLiveApiKey, writeLiveRoute } from './live-config.ts';
@@ -71,7 +71,7 @@ export async function clearOfficialLogin(): Promise<void> {
   await storeOfficialJwt('').catch(warn);
   try {
     const wasLive = await withLiveRoute('exclusive', async () => {
-      if (!isOfficialChannelBaseUrl(readPreference('kivoagent-base-url'))) return false;
+      if (!isOfficialChannelBaseUrl(readRouteValue('kivoagent-base-url'))) return false;
       await writeLiveApiKey(getKivoAgentRuntimeApi(), '').catch(warn);
       writeLiveRoute(noRoute);
       setConfigured(false);

@@ -3,7 +3,7 @@ import type { ProviderEntry } from '@kivostrell/model-catalog/types';
 import { withoutEndSlashes } from '../../contracts/end-slashes.ts';
 import { bumpConfigVersion, setConfigured } from '../store/bridge-store.ts';
 import { t } from '../store/translate.ts';
-import { readPreference, writePreference } from '../store/ui/preferences.ts';
+import { type RouteKey, readRouteValue, writeRouteValue } from '../store/ui/route-values.ts';
 import { type SavedFormValues, writeCanonicalLocalStorage } from './activate-saved-config.ts';
 import { getLegacyDefaultEndpoint } from './catalog-migration.ts';
 import {
@@ -21,10 +21,10 @@ type QuickRoute = SavedFormValues;
 
 /** Rewrites a relay route that an earlier version stored under its old label. */
 export function migrateLegacyRelayRoute(): void {
-  const isLegacy = readPreference('kivoagent-provider-label') === 'OpenAI Compatible';
-  if (!isLegacy || !readPreference('kivoagent-base-url')) return;
-  writePreference('kivoagent-connection-mode', 'proxy');
-  writePreference('kivoagent-provider-label', 'Proxy');
+  const isLegacy = readRouteValue('kivoagent-provider-label') === 'OpenAI Compatible';
+  if (!isLegacy || !readRouteValue('kivoagent-base-url')) return;
+  writeRouteValue('kivoagent-connection-mode', 'proxy');
+  writeRouteValue('kivoagent-provider-label', 'Proxy');
 }
 
 export function providerRoute(
@@ -46,20 +46,19 @@ export function providerRoute(
 export function relayRoute(fields: Pick<QuickRoute, 'baseUrl' | 'model' | 'apiKey'>): QuickRoute {
   const baseUrl = relayAddress(fields.baseUrl);
   const isStored =
-    readPreference('kivoagent-connection-mode') === 'proxy' &&
-    relayAddress(readPreference('kivoagent-base-url') ?? '') === baseUrl;
+    readRouteValue('kivoagent-connection-mode') === 'proxy' &&
+    relayAddress(readRouteValue('kivoagent-base-url')) === baseUrl;
   // At the stored address the connection works as it is, and it need not be OpenAI's protocol.
-  const read = (key: string, otherwise: string) =>
-    (isStored && readPreference(`kivoagent-${key}`)) || otherwise;
+  const read = (key: RouteKey, otherwise: string) => (isStored && readRouteValue(key)) || otherwise;
   return {
     ...fields,
     baseUrl,
     connectionMode: 'proxy',
     configMode: 'connection',
-    selectedLabel: read('provider-label', 'Proxy'),
-    provider: read('provider', 'custom'),
-    protocol: read('protocol', ''),
-    endpointPath: read('endpoint-path', ''),
+    selectedLabel: read('kivoagent-provider-label', 'Proxy'),
+    provider: read('kivoagent-provider', 'custom'),
+    protocol: read('kivoagent-protocol', ''),
+    endpointPath: read('kivoagent-endpoint-path', ''),
   };
 }
 
@@ -69,7 +68,7 @@ const relayAddress = (baseUrl: string) =>
 
 /** The stored key, but only for the host that it was stored for. */
 export async function readStoredKeyFor(baseUrl: string): Promise<string> {
-  const storedHost = hostOf(readPreference('kivoagent-base-url') ?? '');
+  const storedHost = hostOf(readRouteValue('kivoagent-base-url'));
   return storedHost && storedHost === hostOf(baseUrl) ? readLiveApiKey() : '';
 }
 

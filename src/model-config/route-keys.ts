@@ -1,25 +1,14 @@
-// The live model route: eight keys in local storage, and its API key in the main process.
+// The live model route: its values in local storage, and its API key in the main process.
 import type { StartConfig } from '../../contracts/ipc/engine.ts';
 import { desktopAPI } from '../desktop-api.ts';
-import { readPreference } from '../store/ui/preferences.ts';
+import { type RouteKey, readRouteValue } from '../store/ui/route-values.ts';
 import { unwrapDecrypted } from './safe-storage.ts';
-
-export const CANONICAL_LS_KEYS = [
-  'kivoagent-provider-label',
-  'kivoagent-config-mode',
-  'kivoagent-connection-mode',
-  'kivoagent-provider',
-  'kivoagent-model',
-  'kivoagent-base-url',
-  'kivoagent-protocol',
-  'kivoagent-endpoint-path',
-] as const;
 
 export type EngineRouteConfig = Omit<StartConfig, 'apiKey'>;
 
 /** Undefined when no provider or model is stored. */
 export function readLiveRoute(): EngineRouteConfig | undefined {
-  const read = (key: (typeof CANONICAL_LS_KEYS)[number]) => readPreference(key) || undefined;
+  const read = (key: RouteKey) => readRouteValue(key) || undefined;
   const provider = read('kivoagent-provider');
   const model = read('kivoagent-model');
   if (!provider || !model) return undefined;

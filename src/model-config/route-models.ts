@@ -3,6 +3,7 @@ import type { ProtocolKind, ProviderEntry } from '@kivostrell/model-catalog/type
 import { parseJson } from '../../contracts/markers/grammar.ts';
 import { desktopAPI } from '../desktop-api.ts';
 import { readPreference, writePreference } from '../store/ui/preferences.ts';
+import { readRouteValue, writeRouteValue } from '../store/ui/route-values.ts';
 import {
   filterModelIdsByProvider,
   findKnownProvider,
@@ -16,9 +17,9 @@ import { refreshContextMeta } from './engine-start.ts';
 import { readLiveApiKey, withLiveRoute } from './route-keys.ts';
 
 function readRouteIdentity() {
-  const label = readPreference('kivoagent-provider-label') ?? '';
-  const baseUrl = readPreference('kivoagent-base-url') ?? '';
-  const protocol = (readPreference('kivoagent-protocol') || undefined) as ProtocolKind | undefined;
+  const label = readRouteValue('kivoagent-provider-label');
+  const baseUrl = readRouteValue('kivoagent-base-url');
+  const protocol = (readRouteValue('kivoagent-protocol') || undefined) as ProtocolKind | undefined;
   const cacheKey = `kivoagent-models-${label}-${baseUrl || 'default'}-${protocol ?? 'default'}`;
   return { label, baseUrl, protocol, cacheKey };
 }
@@ -69,7 +70,7 @@ export async function hotSwapKivoAgentModel(model: string): Promise<void> {
     if (answer?.ok === false && answer.error !== 'Engine not started') {
       throw new Error(answer.error);
     }
-    writePreference('kivoagent-model', model);
+    writeRouteValue('kivoagent-model', model);
   });
   await refreshContextMeta();
 }

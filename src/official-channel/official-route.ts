@@ -1,7 +1,7 @@
 // The official channel: the makers' model relay, reached with a login instead of an API key.
 import { isOnOfficialHost } from '../../contracts/official-host.ts';
 import { desktopAPI } from '../desktop-api.ts';
-import { readPreference } from '../store/ui/preferences.ts';
+import { readRouteValue } from '../store/ui/route-values.ts';
 
 export const OFFICIAL_PROVIDER_ID = 'kivostrell-official';
 export const OFFICIAL_MODELS = ['deepseek-v4-flash', 'deepseek-v4-pro'] as const;
@@ -23,6 +23,6 @@ export const isOfficialTrialChannel = (configMode: string | null, baseUrl: strin
 
 export const isTrialChannelLive = (): boolean =>
   isOfficialTrialChannel(
-    readPreference('kivoagent-config-mode'),
-    readPreference('kivoagent-base-url'),
+    readRouteValue('kivoagent-config-mode'),
+    readRouteValue('kivoagent-base-url'),
   );

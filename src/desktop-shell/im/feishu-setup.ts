@@ -1,5 +1,6 @@
 // Saving, testing and starting the Feishu/Lark bot. A secret passes through here, and stays nowhere.
 import type { FeishuQrDomain } from '../../../contracts/ipc/feishu.ts';
+import { mirrorFeishuConfig, readMirroredFeishuConfig } from '../../bridge/feishu-config-mirror.ts';
 import { desktopAPI } from '../../desktop-api.ts';
 import { t } from '../../store/translate.ts';
 import { refreshAccount, succeed } from './bots.ts';
@@ -13,10 +14,6 @@ export interface FeishuForm {
   hasSecret: boolean;
 }
 
-/** Older versions kept the config only under these keys. Now they mirror the main process's. */
-const FEISHU_APP_ID_KEY = 'feishu-app-id';
-const FEISHU_DOMAIN_KEY = 'feishu-domain';
-const FEISHU_ENABLED_KEY = 'feishu-enabled';
 const accountId = 'default';
 
 const api = () => desktopAPI()?.feishu;
@@ -25,21 +22,14 @@ const loadSaved = () => succeed(api()?.configLoad?.());
 export async function loadForm(): Promise<FeishuForm> {
   const { config: saved, hasSecret } = await loadSaved();
   const config = saved ?? (await adoptOlderConfig());
-  if (config) {
-    localStorage.setItem(FEISHU_APP_ID_KEY, config.appId);
-    localStorage.setItem(FEISHU_DOMAIN_KEY, config.domain);
-    localStorage.setItem(FEISHU_ENABLED_KEY, String(config.enabled));
-  }
+  if (config) mirrorFeishuConfig(config);
   await refreshAccount('feishu');
   return { appId: config?.appId ?? '', domain: config?.domain ?? 'feishu', secret: '', hasSecret };
 }
 
 async function adoptOlderConfig() {
-  const appId = localStorage.getItem(FEISHU_APP_ID_KEY);
-  if (!appId) return undefined;
-  const domain = localStorage.getItem(FEISHU_DOMAIN_KEY) ?? 'feishu';
-  const enabled = localStorage.getItem(FEISHU_ENABLED_KEY) === 'true';
-  return (await succeed(api()?.configSave?.({ accountId, appId, domain, enabled }))).config;
+  const older = readMirroredFeishuConfig();
+  return older && (await succeed(api()?.configSave?.(older))).config;
 }
 
 /** Leaves `enabled` as the last start or stop has set it. */

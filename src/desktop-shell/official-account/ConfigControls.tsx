@@ -11,14 +11,14 @@ import {
   type OfficialModel,
 } from '../../official-channel/official-route.ts';
 import { useT } from '../../store/translate.ts';
-import { readPreference } from '../../store/ui/preferences.ts';
+import { readRouteValue } from '../../store/ui/route-values.ts';
 import { Field } from '../onboarding/Field.tsx';
 
 const models = OFFICIAL_MODELS.map((value) => ({ value, label: value }));
 const protocols: OfficialPersistProtocol[] = ['anthropic', 'openai-chat'];
 
 function storedModel() {
-  const model = readPreference('kivoagent-model');
+  const model = readRouteValue('kivoagent-model');
   return isOfficialModel(model) ? model : OFFICIAL_MODEL;
 }
 

@@ -8,7 +8,7 @@ import {
   isOfficialTrialChannel,
   isTrialChannelLive,
 } from '../../official-channel/official-route.ts';
-import { readPreference, writePreference } from '../../store/ui/preferences.ts';
+import { readRouteValue, writeRouteValue } from '../../store/ui/route-values.ts';
 import { buildFormValuesFromSaved } from '../activate-saved-config.ts';
 import { findKnownProvider, findProviderByLegacyLabel, modelIds } from '../catalog-migration.ts';
 import {
@@ -103,15 +103,14 @@ function unsavedConnectionOf(form: SetupForm): ResolvedRoute | undefined {
 async function restoreLiveRoute(isOpen: () => boolean): Promise<void> {
   if (getProviders().length === 0) await catalogLoaded();
   if (!isOpen()) return;
-  const read = (key: string) => readPreference(`kivoagent-${key}`) ?? '';
   const route: ResolvedRoute = {
-    savedMode: read('config-mode'),
-    savedLabel: read('provider-label'),
-    savedProvider: read('provider'),
-    savedModel: read('model'),
-    savedBaseUrl: read('base-url'),
-    savedProtocol: read('protocol'),
-    savedEndpointPath: read('endpoint-path'),
+    savedMode: readRouteValue('kivoagent-config-mode'),
+    savedLabel: readRouteValue('kivoagent-provider-label'),
+    savedProvider: readRouteValue('kivoagent-provider'),
+    savedModel: readRouteValue('kivoagent-model'),
+    savedBaseUrl: readRouteValue('kivoagent-base-url'),
+    savedProtocol: readRouteValue('kivoagent-protocol'),
+    savedEndpointPath: readRouteValue('kivoagent-endpoint-path'),
   };
   applyResolvedConfigToForm(route);
   const host = hostOf(route.savedBaseUrl) || targetHostOf(getForm());
@@ -178,7 +177,7 @@ export function selectConfigMode(configMode: SetupMode): void {
   change({ ...untested, configMode });
   // The stored mode is also what identifies a live trial route.
   if (configMode === 'trial' || isTrialChannelLive()) return;
-  writePreference('kivoagent-config-mode', configMode);
+  writeRouteValue('kivoagent-config-mode', configMode);
 }
 
 const connectionLabels = ['Proxy', 'OpenAI Compatible', 'API 连接', 'API Connection'];

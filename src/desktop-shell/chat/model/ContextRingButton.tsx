@@ -3,7 +3,7 @@ import { Button, Popover } from '@kivostrell/ui';
 import { Fragment } from 'react';
 import { useKivoAgentBridge } from '../../../store/bridge-store.ts';
 import { useT } from '../../../store/translate.ts';
-import { readPreference } from '../../../store/ui/preferences.ts';
+import { readRouteValue } from '../../../store/ui/route-values.ts';
 
 const levels = [
   { from: 90, color: 'text-danger-text', notice: 'modelSelector.nearLimit' },
@@ -72,7 +72,7 @@ function ContextFigures({ percent }: { percent: number }) {
   const { modelContextTokens: size = 0, maxContextTokens: cap = 0, maxOutputTokens } = meta ?? {};
   const used = compact(Math.round((size * percent) / 100));
   const rows = [
-    [t('setup.model'), meta?.model || readPreference('kivoagent-model') || '—'],
+    [t('setup.model'), meta?.model || readRouteValue('kivoagent-model') || '—'],
     [t('modelSelector.used'), size ? `~${used} / ${tokens(size)}` : '—'],
     [t('modelSelector.compactAt'), cap > 0 && cap < size && tokens(cap)],
     [t('modelSelector.maxOutput'), maxOutputTokens && tokens(maxOutputTokens)],

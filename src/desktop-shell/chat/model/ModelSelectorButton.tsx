@@ -4,7 +4,7 @@ import { lazy, Suspense, useState } from 'react';
 import { readLiveRoute } from '../../../model-config/route-keys.ts';
 import { useKivoAgentBridge } from '../../../store/bridge-store.ts';
 import { useT } from '../../../store/translate.ts';
-import { readPreference } from '../../../store/ui/preferences.ts';
+import { readRouteValue } from '../../../store/ui/route-values.ts';
 import { focusComposer } from '../composer/focus.ts';
 
 const ModelDropdown = lazy(() => import('./ModelDropdown.tsx'));
@@ -25,7 +25,7 @@ export function ModelSelectorButton() {
   // A route from environment variables is not in local storage.
   const engineModel = useKivoAgentBridge((state) => state.contextMeta?.model);
   const model = readLiveRoute()?.model ?? engineModel;
-  const providerLabel = readPreference('kivoagent-provider-label') || 'KivoStrell';
+  const providerLabel = readRouteValue('kivoagent-provider-label') || 'KivoStrell';
   const name = model ?? t('modelSelector.notConfigured');
   const context = percent > 0 ? `\n${t('modelSelector.context', { percent })}` : '';
   return (

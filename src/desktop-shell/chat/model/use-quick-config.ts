@@ -16,7 +16,7 @@ import {
   readStoredKeyFor,
   relayRoute,
 } from '../../../model-config/quick-config.ts';
-import { readPreference } from '../../../store/ui/preferences.ts';
+import { readRouteValue } from '../../../store/ui/route-values.ts';
 import { useUIStore } from '../../../store/ui/ui-store.ts';
 
 const TYPING_PAUSE_MS = 600;
@@ -24,17 +24,17 @@ const MIN_KEY_LENGTH = 10;
 
 function readStoredForm() {
   migrateLegacyRelayRoute();
-  const isProxy = readPreference('kivoagent-connection-mode') === 'proxy';
-  const model = readPreference('kivoagent-model') ?? '';
+  const isProxy = readRouteValue('kivoagent-connection-mode') === 'proxy';
+  const model = readRouteValue('kivoagent-model');
   return {
     mode: (isProxy ? 'proxy' : 'direct') as 'proxy' | 'direct',
-    selectedLabel: isProxy ? '' : (readPreference('kivoagent-provider-label') ?? ''),
+    selectedLabel: isProxy ? '' : readRouteValue('kivoagent-provider-label'),
     model: isProxy ? '' : model,
     apiKey: '',
     autoDetected: false,
     /** False while the provider is only that of the stored route. */
     isProviderChosen: false,
-    proxyBaseUrl: isProxy ? (readPreference('kivoagent-base-url') ?? '') : '',
+    proxyBaseUrl: isProxy ? readRouteValue('kivoagent-base-url') : '',
     proxyModel: isProxy ? model : '',
     proxyApiKey: '',
   };
