@@ -1,16 +1,11 @@
+import type { ActionPayload } from '../app-bridge/actions.ts';
 import { isRecord, isText } from '../records.ts';
 
-/** An app page's request to schedule an agent run. */
-export interface AgentScheduleRequest {
-  /** Minute, hour, day of month, month, day of week; either this or `fireAt`. */
-  cron?: string;
-  fireAt?: string;
-  prompt: string;
+/** An app page's request to schedule an agent run. The dispatcher drops what its payload doesn't list. */
+export type AgentScheduleRequest = ActionPayload<'kivoagent:agent:schedule'> & {
   responseMode: 'kivoapp_push';
-  idempotencyKey?: string;
   context?: Record<string, unknown>;
-  preauth?: { tool_name: string; schema_hash: string; side_effect_tag: string }[];
-}
+};
 
 interface ScheduleVerdict {
   valid: boolean;
