@@ -62,7 +62,10 @@ function reportDownload(tab: BrowserTab, download: Download, path: string): void
     progress = latest;
     reportProgress();
   });
-  download.once('done', ({ state }) => tab.report({ ...facts, ...progress, state }));
+  download.once('done', ({ state, path: savedPath = path }) => {
+    started.set(downloadId, { download, path: savedPath });
+    tab.report({ ...facts, ...progress, fileName: basename(savedPath), state });
+  });
 }
 
 export function showDownload(downloadId: unknown): void {

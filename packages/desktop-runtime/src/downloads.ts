@@ -1,5 +1,6 @@
+import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { format, join, parse } from 'node:path';
 import { renameAcrossDevicesSafe } from '@kivostrell/node-kit/atomic-write';
 import type { ProtocolSession } from './browser/protocol.ts';
 import type { Download, DownloadEvents, Page } from './interface.ts';
@@ -25,6 +26,12 @@ class RunningDownload extends Listeners<DownloadEvents> implements Download {
   }
 }
 
+interface Target {
+  path: string;
+  /** The user has agreed to replace the file there. One that comes later belongs to another program. */
+  isReplaced: boolean;
+}
+
 /** Files download into a staging folder and move to their destination when complete. */
 export async function watchDownloads(
   browser: ProtocolSession,
@@ -32,7 +39,7 @@ export async function watchDownloads(
   findPage: (frameId: string) => Page | undefined,
 ): Promise<void> {
   const running = new Map<string, RunningDownload>();
-  const targets = new Map<string, Promise<string | undefined>>();
+  const targets = new Map<string, Promise<Target | undefined>>();
 
   browser.on('Browser.downloadWillBegin', ({ guid, url, frameId, suggestedFilename }) => {
     const page = findPage(frameId);
@@ -40,9 +47,11 @@ export async function watchDownloads(
     const download = new RunningDownload(page, url, suggestedFilename, cancel);
     running.set(guid, download);
     const session = page?.session as PartitionSession | undefined;
-    const target = session?.placeDownload(download) ?? Promise.resolve(undefined);
+    const target = Promise.resolve(session?.placeDownload(download)).then((path) =>
+      path ? { path, isReplaced: existsSync(path) } : undefined,
+    );
     targets.set(guid, target);
-    target.then((path) => path ?? download.cancel());
+    target.then((found) => found ?? download.cancel());
   });
   browser.on('Browser.downloadProgress', async (progress) => {
     const { guid, state, receivedBytes, totalBytes, filePath } = progress;
@@ -50,11 +59,12 @@ export async function watchDownloads(
     if (!download) return;
     if (state === 'inProgress') return download.emit('progress', { receivedBytes, totalBytes });
     running.delete(guid);
-    const path = await targets.get(guid);
+    const target = await targets.get(guid);
     targets.delete(guid);
     // Another protocol client, such as a test runner, may have changed the download folder.
     const arrived = filePath || join(folder, guid);
-    if (state === 'completed' && path) {
+    if (state === 'completed' && target) {
+      const path = target.isReplaced ? target.path : findFreePath(target.path);
       try {
         await renameAcrossDevicesSafe(arrived, path);
         return download.emit('done', { state: 'completed', path });
@@ -73,4 +83,13 @@ export async function watchDownloads(
     downloadPath: folder,
     eventsEnabled: true,
   });
+}
+
+function findFreePath(path: string): string {
+  const { dir, name, ext } = parse(path);
+  let free = path;
+  for (let number = 1; existsSync(free); number++) {
+    free = format({ dir, name: `${name} (${number})`, ext });
+  }
+  return free;
 }
