@@ -476,7 +476,8 @@ test('a scheduled task waits an hour for the answer to an open question, and goe
     expect.stringContaining('"value":"Blue"'),
     'Time for tea',
   ]);
-  emit(requests[2], question, ended('', { waitingFor: { kind: 'input', id: 'i1' } }));
+  const plan = { type: 'plan', planId: 'p1', title: 'Tidy up', steps: [] };
+  emit(requests[2], plan, ended('', { waitingFor: { kind: 'plan', id: 'p1' } }));
   await vi.waitFor(() => expect(runs.current).toBeNull());
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

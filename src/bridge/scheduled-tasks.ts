@@ -6,6 +6,7 @@ import { desktopAPI } from '../desktop-api.ts';
 import { useKivoAgentBridge } from '../store/bridge-store.ts';
 import { useChatStore } from '../store/chat/chat-store.ts';
 import { MAIN_CHAT_BUCKET, newMessageId } from '../store/chat/message.ts';
+import { isAnswerAwaited } from '../store/open-question.ts';
 import { useSessionStore } from '../store/sessions/session-store.ts';
 import { readPreference, writePreference } from '../store/ui/preferences.ts';
 import { dispatchRun, runs } from './run-dispatch.ts';
@@ -48,7 +49,7 @@ function beginWaiting(): void {
 
 /** A message would count as the answer to the chat's question, so the user's own has to go first. */
 const isUserFirst = (waitedMs: number) =>
-  (runs.isPaused(MAIN_CHAT_APP_ID) && waitedMs < MAX_WAIT_MS) ||
+  ((runs.isPaused(MAIN_CHAT_APP_ID) || isAnswerAwaited()) && waitedMs < MAX_WAIT_MS) ||
   runs.unsentIds.size > 0 ||
   useSessionStore.getState().opening !== null;
 
