@@ -120,7 +120,7 @@ test('a lost socket leaves the answers alone, sleep cancels them with a notice, 
 
   // A restart forgets the recent messages, but not which ones were answered.
   await supervisor.stop();
-  await supervisor.start(FEISHU_BOT);
+  await createSupervisor().start(FEISHU_BOT);
   again();
   await expect.poll(() => events.length).toBe(5);
   await deliver({ text: 'end' });

@@ -18,6 +18,7 @@ import type { ImBridgeContext } from '../im/bridge-context.ts';
 import { announce, type DueTask } from '../im/due-task.ts';
 import { OpenItems } from '../im/open-items.ts';
 import { noticeSleep } from '../im/power.ts';
+import { ReceivedMessages } from '../im/received-messages.ts';
 import { getImTranslator } from '../im/texts.ts';
 import {
   getFeishuFile,
@@ -77,6 +78,7 @@ export class FeishuSupervisor {
   /** Messages whose connection was lost while their files were downloading. */
   #held: FeishuInboundMessage[] = [];
   readonly #openReplies = new OpenItems<OpenReply>(getFeishuFile('open-replies.json'));
+  readonly #received = new ReceivedMessages(getFeishuFile('received-messages.json'));
 
   constructor(options: SupervisorOptions) {
     this.#options = options;
@@ -154,7 +156,7 @@ export class FeishuSupervisor {
       uuid: due.id,
     });
     const { id: feishuMessageId, message, holdsOthersText } = due;
-    dispatch(bridge, {
+    this.#dispatchOnce(bridge, {
       ctx: { chatId, chatType: 'p2p', senderOpenId: owner },
       feishuMessageId,
       userText: message,
@@ -283,7 +285,20 @@ export class FeishuSupervisor {
     }
     const text = this.inbox.receive(message);
     if (!text) return;
-    dispatch(bridge, { ...message, ...text, ...(text.quotesOthers && { heldText: ['people'] }) });
+    this.#dispatchOnce(bridge, {
+      ...message,
+      ...text,
+      ...(text.quotesOthers && { heldText: ['people'] }),
+    });
+  }
+
+  #dispatchOnce(bridge: FeishuBridge, request: DispatchRequest): void {
+    if (!this.#received.note(request.feishuMessageId)) return;
+    bridge
+      .dispatch(request)
+      .completion.catch((error) =>
+        console.error('[feishu-bridge] dispatch failed:', messageOf(error)),
+      );
   }
 
   async #resolveOwner(runtime: FeishuRuntimeConfig) {
@@ -303,14 +318,6 @@ export class FeishuSupervisor {
     this.#status = status;
     this.#options.onStatus(status);
   }
-}
-
-function dispatch(bridge: FeishuBridge, request: DispatchRequest): void {
-  bridge
-    .dispatch(request)
-    .completion.catch((error) =>
-      console.error('[feishu-bridge] dispatch failed:', messageOf(error)),
-    );
 }
 
 async function getNotices() {

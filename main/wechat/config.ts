@@ -21,6 +21,7 @@ const BOT_TOKEN_KEY = 'bot-token';
 
 const getFile = (name: string) => join(getUserDataDir(), 'wechat-bridge', name);
 export const getOpenMessagesFile = () => getFile('open-messages.json');
+export const getReceivedMessagesFile = () => getFile('received-messages.json');
 const getSyncFile = (accountId: string) => getFile(`sync-${normalizeAccountId(accountId)}.json`);
 
 /** Safe as part of a file name. */

@@ -1,8 +1,8 @@
 import { messageOf } from '../../contracts/message-of.ts';
+import { ReceivedMessages } from '../im/received-messages.ts';
+import { getReceivedMessagesFile } from './config.ts';
 import type { WechatInboundMessage } from './inbound.ts';
 import { getWechatSessionId } from './run-agent.ts';
-
-const SEEN_LIMIT = 500;
 
 type Dispatch = (message: WechatInboundMessage, signal: AbortSignal) => Promise<void>;
 
@@ -11,7 +11,7 @@ export class WechatMessageQueue {
   readonly #dispatch: Dispatch;
   /** By session. It outlives a connection, whose last run may still be ending. */
   readonly #tails = new Map<string, Promise<void>>();
-  readonly #seen = new Set<string>();
+  readonly #received = new ReceivedMessages(getReceivedMessagesFile());
 
   constructor(dispatch: Dispatch) {
     this.#dispatch = dispatch;
@@ -25,7 +25,8 @@ export class WechatMessageQueue {
     const sessionId = getWechatSessionId(message.ctx);
     const task = Promise.resolve(this.#tails.get(sessionId))
       .then(async () => {
-        if (this.#markSeen(message) && !signal.aborted) await this.#dispatch(message, signal);
+        const isNew = this.#received.note(`${message.ctx.accountId} ${message.wechatMessageId}`);
+        if (isNew && !signal.aborted) await this.#dispatch(message, signal);
       })
       .catch((error) => console.error('[wechat-bridge] dispatch failed:', messageOf(error)))
       .finally(() => {
@@ -33,14 +34,5 @@ export class WechatMessageQueue {
       });
     this.#tails.set(sessionId, task);
     return task;
-  }
-
-  /** False if it was seen before. */
-  #markSeen({ wechatMessageId, ctx }: WechatInboundMessage): boolean {
-    const key = `${ctx.accountId} ${wechatMessageId}`;
-    if (this.#seen.has(key)) return false;
-    const [oldest = ''] = this.#seen.add(key);
-    if (this.#seen.size > SEEN_LIMIT) this.#seen.delete(oldest);
-    return true;
   }
 }

@@ -66,6 +66,10 @@ beforeEach(async () => {
   wechat = await useWechat();
   [states, runs, release] = [[], [], Promise.withResolvers()];
   [idleTimeoutMs, waitingNoticeMs] = [600_000, 600_000];
+  supervisor = createSupervisor();
+});
+
+function createSupervisor(): WechatSupervisor {
   const context = {
     engine: { run },
     kivoAppId: 'id',
@@ -73,15 +77,16 @@ beforeEach(async () => {
     workspaceDir: '',
     openMessage,
   };
-  supervisor = new WechatSupervisor({
+  const created = new WechatSupervisor({
     getBridgeContext: () => ({ ...context, idleTimeoutMs, waitingNoticeMs }),
     onStatus: ({ state }) => states.push(state),
     firstReconnectDelayMs: 10,
   });
-  onTestFinished(() => supervisor.stop());
-});
+  onTestFinished(() => created.stop());
+  return created;
+}
 
-test('failed polls keep running and queued messages, and each is answered once', async () => {
+test('failed polls keep running and queued messages, and each is answered once, also after a restart', async () => {
   await logIn();
   const again = wechat.deliver('wait');
   wechat.deliver('second');
@@ -98,6 +103,13 @@ test('failed polls keep running and queued messages, and each is answered once',
     'context-1',
     'context-3',
   ]);
+
+  await expect.poll(() => readFileSync(getOpenMessagesFile(), 'utf8')).toBe('[]');
+  supervisor.stop({ persistDisabled: false });
+  createSupervisor().start();
+  again();
+  wechat.deliver('last');
+  await untilShown('wait', 'second', 'third', 'last');
 });
 
 test('a disk that cannot note which messages were received leaves none unanswered, and repeats none', async () => {

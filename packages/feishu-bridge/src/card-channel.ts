@@ -43,9 +43,6 @@ const MAX_SEEN_MESSAGES = 5000;
 /** The agent's markers, including one whose end has not arrived yet. */
 const MARKER = /<!--KIVO.*?(?:-->|$)/gs;
 
-/** Shared by all channels: the platform redelivers messages after a reconnect. */
-const seenMessages = new Set<string>();
-
 interface Card {
   ctx: ChannelThreadingToolContext;
   edits: number;
@@ -56,6 +53,8 @@ interface Card {
 
 export function createCardChannelFromSend(send: LarkSendFn): CardChannel {
   const cards = new Map<string, Card>();
+  /** The host has to know for longer: the platform redelivers messages after a reconnect. */
+  const seenMessages = new Set<string>();
 
   function scheduleEdit(messageId: string): void {
     const card = cards.get(messageId);
