@@ -14,10 +14,10 @@ import type { Statement } from './database-worker.ts';
 
 const STATEMENT_TIME_LIMIT_MS = 20_000;
 /**
- * After this, a transaction counts as abandoned and is committed. An app may delete its old rows, wait for a
- * slow site, and roll back if that fails.
+ * After this, a transaction counts as abandoned, whatever its page still does. An app may delete its old
+ * rows, wait for a slow site, and roll back if that fails.
  */
-const MAX_TRANSACTION_MS = 120_000;
+const MAX_TRANSACTION_MS = 600_000;
 
 /** Ids that share one container share one database. */
 function getPersistentDataScopeAppId(appId: string): string {
@@ -56,6 +56,16 @@ export class AppDatabases {
 
   isOpen(appId: string): boolean {
     return this.#open.get(getPersistentDataScopeAppId(appId))?.isOpen === true;
+  }
+
+  isInTransaction(appId: string): boolean {
+    return this.#open.get(getPersistentDataScopeAppId(appId))?.isInTransaction === true;
+  }
+
+  /** The app's own COMMIT may still come, and then succeeds. */
+  async commitAbandoned(appId: string): Promise<void> {
+    const database = this.#open.get(getPersistentDataScopeAppId(appId));
+    if (database?.isInTransaction) await database.run({ kind: 'commit', sql: '', parameters: [] });
   }
 
   /** Await it before removing an app's container: on some systems an open file blocks the removal. */

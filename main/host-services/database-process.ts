@@ -67,6 +67,10 @@ export class DatabaseProcess {
     return this.#isOpen;
   }
 
+  get isInTransaction(): boolean {
+    return this.#isOpen && this.#isInTransaction;
+  }
+
   /** Statements run one at a time, in order. */
   run(statement: Statement): Promise<unknown> {
     return new Promise((resolve, reject) => {

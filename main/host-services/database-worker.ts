@@ -18,7 +18,8 @@ import { setSqlClock } from './sql-clock.ts';
 import { setUnicodeLike } from './sql-like.ts';
 
 export interface Statement {
-  kind: 'query' | 'exec';
+  /** The last one commits a transaction for an app that has abandoned it. */
+  kind: 'query' | 'exec' | 'commit';
   sql: string;
   parameters: unknown[];
   /** What time it is for the statement, where a test moves the clock. */
@@ -39,14 +40,14 @@ const SQLITE_FULL = 13;
 const [, , path = '', maxTransactionMs] = process.argv;
 let database: DatabaseSync | undefined;
 let transactionLimit: NodeJS.Timeout | undefined;
-/** The transaction has reached its limit, so its own COMMIT is still to come. */
+/** The transaction was committed for the app, whose own COMMIT may still come. */
 let isCommitted = false;
 
 onDamagedFile((report) => process.send?.(report));
 
 process.on('message', (statement: Statement) => {
-  const outcome = attempt(statement);
-  if (statement.kind === 'exec') limitTransaction();
+  const outcome = statement.kind === 'commit' ? commitAbandoned() : attempt(statement);
+  if (statement.kind !== 'query') limitTransaction();
   const message = { ...outcome, isInTransaction: database?.isTransaction ?? false };
   // The main process may have ended. The statements that it has sent still run.
   process.send?.(message, undefined, undefined, () => {});
@@ -58,10 +59,7 @@ process.on('SIGINT', () => {});
 watchParent();
 process.send?.('started', undefined, undefined, () => {});
 
-/**
- * An error in an app's code can keep it from ending a transaction. Its page goes on, and all that it saves
- * from then on would be lost when the database is closed.
- */
+/** For a page that always seems to be at work on it: see `abandoned-transactions.ts`. */
 function limitTransaction(): void {
   if (!database?.isTransaction) {
     clearTimeout(transactionLimit);
@@ -72,13 +70,19 @@ function limitTransaction(): void {
   isCommitted = false;
   transactionLimit = setTimeout(() => {
     transactionLimit = undefined;
-    try {
-      database?.exec('COMMIT');
-      isCommitted = true;
-    } catch (error) {
-      console.warn(`[database] ${path} keeps its transaction open: ${messageOf(error)}`);
-    }
+    commitAbandoned();
   }, Number(maxTransactionMs)).unref();
+}
+
+function commitAbandoned(): Pick<StatementOutcome, 'error'> {
+  try {
+    database?.exec('COMMIT');
+    isCommitted = true;
+    return {};
+  } catch (error) {
+    console.warn(`[database] ${path} keeps its transaction open: ${messageOf(error)}`);
+    return { error: messageOf(error) };
+  }
 }
 
 function attempt(

@@ -4,9 +4,10 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { text } from 'node:stream/consumers';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { WebSocketServer } from 'ws';
 import { allowRights, openApp, writeApp } from '../app-views.ts';
 import type { OpenDesktop } from '../desktop-driver.ts';
@@ -168,6 +169,23 @@ test('a reload closes the sockets of the old page and rolls back its transaction
   await expect
     .poll(() => desktop.call('sqliteQuery', appId, 'SELECT * FROM unfinished'))
     .toEqual({ ok: false, error: 'no such table: unfinished' });
+});
+
+test('what an app saves after its code has broken off inside a transaction is kept', async () => {
+  page = await openApp(desktop, appId);
+  await page.evaluate(async () => {
+    await kivostrell.db.exec('CREATE TABLE entries (x)');
+    await kivostrell.db.exec('BEGIN');
+    await kivostrell.db.exec('INSERT INTO entries VALUES (1)');
+  });
+  const file = join(desktop.userData, 'app-databases', `${appId}.db`);
+  const other = new DatabaseSync(file, { readOnly: true });
+  onTestFinished(() => other.close());
+  const countKept = () => other.prepare('SELECT count(*) AS count FROM entries').get()?.count;
+  expect(countKept()).toBe(0);
+  await expect.poll(countKept).toBe(1);
+  // It was only slow.
+  expect(await page.evaluate(() => kivostrell.db.exec('COMMIT'))).toMatchObject({ ok: true });
 });
 
 test('every load gets its context before all else, even if it finishes before the page has connected', async () => {

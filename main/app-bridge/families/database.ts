@@ -5,6 +5,7 @@ import { skipSqlBlanks, sqlWordAt } from '../../../contracts/sql-text.ts';
 import { getAppDatabases } from '../../host-services/app-databases.ts';
 import { StatementTimeoutError } from '../../host-services/database-process.ts';
 import { type BridgeCall, defineFamily } from '../family.ts';
+import { commitIfAbandoned } from './abandoned-transactions.ts';
 
 const rollbackWatches = new Map<string, () => void>();
 
@@ -13,7 +14,10 @@ export const databaseFamily = defineFamily(databaseActions, {
     getAppDatabases().query(appId, sql, params).catch(throwAsBridgeError),
   'db.exec': async ({ sql, params }, call) => {
     const result = await getAppDatabases().exec(call.appId, sql, params).catch(throwAsBridgeError);
-    if (['BEGIN', 'SAVEPOINT'].includes(sqlWordAt(sql, skipSqlBlanks(sql)))) rollBackWhenGone(call);
+    if (['BEGIN', 'SAVEPOINT'].includes(sqlWordAt(sql, skipSqlBlanks(sql)))) {
+      rollBackWhenGone(call);
+      void commitIfAbandoned(call);
+    }
     return { ok: true, ...result };
   },
 });

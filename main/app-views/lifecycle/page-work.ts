@@ -8,9 +8,20 @@ const READING = '__kivoIsAtWork';
 
 export const pageWorkBridge: Bridge = { source: '', pageSource: callSource(watchWork, READING) };
 
-/** False for a page that doesn't answer. */
-export const isPageAtWork = (page: Page): Promise<boolean> =>
-  withTimeout(page.run<boolean>(`${READING}()`), PROBE_TIMEOUT_MS, 'work').catch(() => false);
+interface PageWork {
+  isAtWork: boolean;
+  /** Requests without an answer. */
+  requests: number;
+  /** Those that fire once. */
+  timers: number;
+}
+
+/** Undefined for a page that doesn't answer. */
+export const readPageWork = (page: Page): Promise<PageWork | undefined> =>
+  withTimeout(page.run<PageWork>(`${READING}()`), PROBE_TIMEOUT_MS, 'work').catch(() => undefined);
+
+export const isPageAtWork = async (page: Page): Promise<boolean> =>
+  (await readPageWork(page))?.isAtWork ?? false;
 
 /** Runs in the page, ahead of its own scripts. */
 function watchWork(reading: string): void {
@@ -88,10 +99,14 @@ function watchWork(reading: string): void {
   }
 
   Reflect.defineProperty(window, reading, {
-    value() {
+    value(): PageWork {
       dropFired();
       const isConnected = [...connections].some(({ readyState }) => readyState < 2);
-      return timers.size + frames.size + requests > 0 || isConnected;
+      return {
+        isAtWork: timers.size + frames.size + requests > 0 || isConnected,
+        requests,
+        timers: [...timers.values()].filter(Number.isFinite).length,
+      };
     },
   });
 }
