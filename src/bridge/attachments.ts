@@ -87,8 +87,8 @@ async function describeDelivery(
 
 function sinceLastText(messages: readonly ChatMessage[]): readonly ChatMessage[] {
   const lastText = messages.findLastIndex(
-    ({ role, attachment, isUndelivered, awaitsModel }) =>
-      role === 'user' && !attachment && !isUndelivered && !awaitsModel,
+    ({ role, attachment, isUndelivered, awaitsModel, isTask }) =>
+      role === 'user' && !attachment && !isUndelivered && !awaitsModel && !isTask,
   );
   return messages.slice(lastText + 1);
 }

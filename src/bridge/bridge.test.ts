@@ -192,6 +192,24 @@ test('the agent learns of a message that a stop kept from it with the next one, 
   ]);
 });
 
+test('a file that a scheduled task finds in the chat goes with what the user says next', async () => {
+  const { localStorage } = globalThis;
+  vi.stubGlobal('localStorage', new MemoryStorage());
+  onTestFinished(() => void vi.stubGlobal('localStorage', localStorage));
+  const attachment = { name: 'a.csv', size: 1, type: 'text/csv', path: '/up/a.csv' };
+  const file = { id: 'f', role: 'user' as const, content: '', timestamp: '', attachment };
+  useChatStore.getState().setMessages(main, [file]);
+  announceDue({ message: 'Time for tea', holdsOthersText: false });
+  await vi.waitFor(() => expect(requests).toHaveLength(1));
+  emit(requests[0], ended('Tea is ready'));
+  await vi.waitFor(() => expect(runs.current).toBeNull());
+  await sendMessage('What does it say?', main);
+  expect(requests.map(({ message }) => message)).toEqual([
+    'Time for tea',
+    expect.stringMatching(/a\.csv: \/up\/a\.csv\n.*What does it say\?$/s),
+  ]);
+});
+
 test('what was written before a model was connected goes to the agent as messages of its own', async () => {
   const api = desktopAPI() as DesktopApi;
   const { kivoagentGetEnvModelConfig: route } = api;

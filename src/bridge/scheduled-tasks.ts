@@ -55,7 +55,7 @@ const isUserFirst = (waitedMs: number) =>
 
 function begin({ message, holdsOthersText }: DueTask): void {
   const messageId = newMessageId();
-  const shown = { id: messageId, role: 'user' as const, content: message };
+  const shown = { id: messageId, role: 'user', content: message, isTask: true } as const;
   useChatStore.getState().addMessage(MAIN_CHAT_BUCKET, shown);
   void dispatchRun({
     message,

@@ -139,7 +139,7 @@ function findAnswerAfter(promptId: string): ChatMessage | undefined {
 /** Unlike a typed message, a task does not take along the files that the user has attached. */
 function startRun(promptId: string, prompt: string) {
   const { addMessage } = useChatStore.getState();
-  addMessage(MAIN_CHAT_BUCKET, { id: promptId, role: 'user', content: prompt });
+  addMessage(MAIN_CHAT_BUCKET, { id: promptId, role: 'user', content: prompt, isTask: true });
   return dispatchRun({
     message: prompt,
     appId: MAIN_CHAT_APP_ID,

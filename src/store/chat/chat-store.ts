@@ -33,7 +33,7 @@ type NewMessage = Pick<ChatMessage, 'role' | 'content'> &
   Partial<
     Pick<
       ChatMessage,
-      'id' | 'source' | 'sourceConfidence' | 'sessionId' | 'a2aSource' | 'isUndelivered'
+      'id' | 'source' | 'sourceConfidence' | 'sessionId' | 'a2aSource' | 'isUndelivered' | 'isTask'
     >
   >;
 

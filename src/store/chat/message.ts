@@ -13,6 +13,8 @@ export interface ChatMessage {
   attachment?: { name: string; size: number; type: string; path?: string };
   /** No agent received this text, so the files before it go with the next one. */
   isUndelivered?: true;
+  /** A scheduled task or one from an app. What the user has attached before it goes with their own text. */
+  isTask?: true;
   /** No model got this text, or the program ended first. It goes with the next one. */
   awaitsModel?: true;
   /** Addresses in the text that give nothing away: of images that load by themselves, and of links. */
