@@ -2,7 +2,11 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { Scheduler } from '@kivostrell/kivoagent/jobs/scheduler';
-import { MemoryStore } from '@kivostrell/kivoagent/memory/memory-store';
+import {
+  type MemoryKind,
+  MemoryStore,
+  memoryKinds,
+} from '@kivostrell/kivoagent/memory/memory-store';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { writeApp } from '../../testing/app-views.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
@@ -135,8 +139,12 @@ test('missing and damaged stores only mark their own sections of the snapshot', 
 
 test("the snapshot describes the engine's stores, without sensitive memories", async () => {
   const memory = openMemory();
-  memory.save({ kind: 'about_user', text: 'Has asthma', appId: 'a' });
-  memory.save({ kind: 'learning', text: ' Likes\n tea ', appId: 'a' });
+  const kinds = Object.keys(memoryKinds) as MemoryKind[];
+  const texts: Partial<Record<MemoryKind, string>> = {
+    about_user: 'Has asthma',
+    learning: ' Likes\n tea ',
+  };
+  for (const kind of kinds) memory.save({ kind, text: texts[kind] ?? kind, appId: 'a' });
   const scheduler = new Scheduler({
     path: join(getKivoAgentMemoryDir(), 'jobs.db'),
     runJob: async () => '',
@@ -170,7 +178,7 @@ test("the snapshot describes the engine's stores, without sensitive memories", a
   const snapshot = await takeConsoleSnapshot();
   expect(snapshot).toMatchObject({
     warnings: [],
-    overview: { memoryEntryCount: 2, activeScheduledTaskCount: 1 },
+    overview: { memoryEntryCount: kinds.length, activeScheduledTaskCount: 1 },
     apps: { items: [{ name: 'Plants', hasDb: true, hasStorage: false }] },
     skills: {
       userSkills: [
