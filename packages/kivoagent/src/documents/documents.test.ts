@@ -138,6 +138,10 @@ const table = open(
   <table:table-row><table:table-cell office:value-type="string"><text:p>Tea</text:p></table:table-cell><table:table-cell table:number-columns-repeated="2"/><table:table-cell table:formula="of:=1+2.5" office:value="3.5"><text:p>3,50 €</text:p></table:table-cell><table:table-cell table:number-columns-repeated="16380"/></table:table-row>
   <table:table-row table:visibility="filter"><table:covered-table-cell table:number-columns-repeated="2"/><table:table-cell office:value="4"/></table:table-row></table:table></office:spreadsheet>`,
 );
+/** As saved by a program that has opened an Excel file. */
+const longTable = open(
+  `<office:spreadsheet><table:table>${'<table:table-row><table:table-cell office:value="7"/><table:table-cell table:number-columns-repeated="16383"/></table:table-row>'.repeat(40_000)}</table:table></office:spreadsheet>`,
+);
 const slides = open(
   '<office:presentation><draw:page><draw:frame><draw:text-box><text:p>One big button</text:p></draw:text-box></draw:frame><presentation:notes><draw:text-box><text:p>Smile</text:p></draw:text-box></presentation:notes></draw:page></office:presentation>',
 );
@@ -177,6 +181,7 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
       table,
       '## Sheet Prices (hidden)\n(hidden columns: B-C)\n3: Tea |  |  | 3.5 (=1+2.5)\n4 (hidden):  |  | 4',
     ],
+    ['read_xlsx', longTable, '\n1: 7\n2: 7\n'],
     ['read_pptx', slides, '## Slide 1\nOne big button\nNotes: Smile'],
     ['read_docx', open('', { 'META-INF/manifest.xml': '<encryption-data/>' }), 'by a password'],
     ['read_pdf', pdf('0 0 300 300 re f'), '## Page 1 of 1\n(no text, only a picture)'],

@@ -35,7 +35,7 @@ const holders: Record<string, (parts: string[], attributes: Attributes) => strin
   'table-cell': joinCell,
   // It lies under a merged cell, and keeps the cells after it in their columns.
   'covered-table-cell': joinCell,
-  'table-row': (parts) => parts.slice(0, parts.findLastIndex(Boolean) + 1).join(' | '),
+  'table-row': (parts) => parts.join(' | '),
 };
 
 const countOf = (attributes: Attributes, what: string, most = maxColumns) =>
@@ -47,9 +47,9 @@ const isHidden = (attributes: Attributes) =>
 
 function readLines(xml: string): string[] {
   const lines: string[] = [];
-  /** The parts of each open element, innermost last. */
-  const open: { tag: string; attributes: Attributes; parts: string[] }[] = [
-    { tag: '', attributes: {}, parts: lines },
+  /** The parts of each open element, innermost last, and the empty cells after them in a row. */
+  const open: { tag: string; attributes: Attributes; parts: string[]; emptyCells: number }[] = [
+    { tag: '', attributes: {}, parts: lines, emptyCells: 0 },
   ];
   const add = (...parts: string[]) => open.at(-1)?.parts.push(...parts);
   let isSheet = false;
@@ -93,7 +93,7 @@ function readLines(xml: string): string[] {
       if (tag === 'tab') add('\t');
       if (tag === 'line-break') add('\n');
       if (!Object.hasOwn(holders, tag)) return;
-      open.push({ tag, attributes, parts: [] });
+      open.push({ tag, attributes, parts: [], emptyCells: 0 });
       if (tag === 'p' && isNewItem) add('- ');
       isNewItem = false;
     },
@@ -112,7 +112,13 @@ function readLines(xml: string): string[] {
       }
       if (tag.endsWith('table-cell')) {
         const shown = isSheet ? showValue(text, attributes) : text;
-        return add(...Array(countOf(attributes, 'table:number-columns-repeated')).fill(shown));
+        const count = countOf(attributes, 'table:number-columns-repeated');
+        const row = open.at(-1);
+        if (!row) return;
+        // Thousands of empty cells end each row of a converted sheet.
+        if (shown) row.parts.push(...Array(row.emptyCells).fill(''), ...Array(count).fill(shown));
+        row.emptyCells = shown ? 0 : Math.min(row.emptyCells + count, maxColumns);
+        return;
       }
       if (tag !== 'table-row' || !isSheet) return add(text);
       const first = rowNumber + 1;
