@@ -175,12 +175,16 @@ export class KnownText {
     );
   }
 
-  /** Whether the user speaks of it, by one word at least, or has chosen an answer that names nothing else. */
+  /**
+   * Whether the user speaks of it, or has chosen an answer that names nothing else. One longer word is
+   * enough; a name such as "Tea" or "Ann and Bob" has to be there as a whole.
+   */
   mentions(text: string): boolean {
     const words = wordsOf(text);
-    const names = words.filter((word) => !isShort(word));
+    const names = words.length === 1 ? words : words.filter((word) => !isShort(word));
     return (
-      names.some((word) => this.#spoken.has(word)) ||
+      (words.length > 1 && this.#spoken.has(words)) ||
+      names.some((word) => this.#spoken.hasFormOf(word)) ||
       this.#acceptedAnswers.some((answer) => {
         const said = wordsOf(answer);
         return (

@@ -117,6 +117,13 @@ export class Words {
     return false;
   }
 
+  /** Also with another ending, or with what some languages write before a word without a blank. */
+  hasFormOf(word: string): boolean {
+    // Korean needs few signs for a word.
+    if (word.length < 5 && !/\p{Script=Hangul}{2}/u.test(word)) return this.has(word);
+    return this.hasPart(word.length > 5 ? word.slice(0, -1) : word);
+  }
+
   /** Whether a longer word begins like this. Short numbers do by chance. */
   hasStartOf = (word: string) =>
     word.length > 4 && new RegExp(String.raw`(?<![\p{L}\p{M}\p{N}])${word}`, 'u').test(this.#text);

@@ -235,7 +235,8 @@ export async function askToUseApp(
   const refusal = failed('Not done: the user has not allowed you to change this app.');
   if (commands.refusedApps?.includes(appId)) return refusal;
   const name = await nameOfApp(appId, host);
-  const isOfUser = name === undefined || known.mentions(`${name} ${appId.split('.').at(-1)}`);
+  const isOfUser =
+    name === undefined || [name, appId.split('.').at(-1) ?? ''].some((one) => known.mentions(one));
   if (!isOfUser) {
     const [title, why] = inLocale(
       request,
