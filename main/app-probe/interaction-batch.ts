@@ -1,4 +1,5 @@
-// Drives an app through named lists of steps. A failed step never ends its feature.
+// Drives an app through named lists of steps. A failed step never ends its feature, but on the user's data
+// nothing is entered after it.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { callSource } from '@kivostrell/desktop-runtime';
@@ -24,6 +25,8 @@ import { captureConsole, performStep } from './page-scripts.ts';
 import { runQuery, runStorage } from './readers.ts';
 
 const MAX_BUDGETED_FEATURES = 10;
+/** For how long a feature waits for elements, since a page that has just been loaded may still be reading its data. */
+const DRAWING_TIMEOUT_MS = 3000;
 
 type Batch = z.output<typeof interactionBatch>;
 
@@ -46,7 +49,8 @@ export async function runInteractionBatch(
   request: ProbeRequest,
 ): Promise<ProbeFeatureResult[]> {
   const batch = parseBatch(request);
-  const { features, snapshotAfter: spec, snapshotEachFeature } = batch;
+  const { features, snapshotAfter: spec, snapshotEachFeature, isolationMode } = batch;
+  const isOnUserData = isolationMode === 'persistent';
   const drainConsole = spec?.consoleErrors ? await beginConsoleCapture(entry) : undefined;
   const deadline =
     performance.now() +
@@ -57,7 +61,7 @@ export async function runInteractionBatch(
       results.push({ name, steps: [{ success: false, error: 'Batch hard-cap exceeded' }] });
       break;
     }
-    const result: ProbeFeatureResult = { name, steps: await runSteps(entry, steps) };
+    const result: ProbeFeatureResult = { name, steps: await runSteps(entry, steps, isOnUserData) };
     if (spec && snapshotEachFeature) result.snapshot = await takeSnapshot(entry, spec);
     results.push(result);
   }
@@ -72,18 +76,30 @@ export async function runInteractionBatch(
 async function runSteps(
   entry: AppViewEntry,
   steps: ProbeInteractionStep[],
+  isOnUserData: boolean,
 ): Promise<ProbeStepResult[]> {
   const deadline = performance.now() + PROBE_INTERACTION_BUDGET_MS;
+  const drawnBy = performance.now() + DRAWING_TIMEOUT_MS;
   const results: ProbeStepResult[] = [];
   for (const step of steps) {
     if (performance.now() > deadline)
       return [...results, { success: false, error: 'Feature budget exceeded' }];
-    results.push(await runStep(entry, step));
+    // Without the click that opens an old entry, the rest would add a second one.
+    const isHeld = isOnUserData && entersData(step) && results.some(({ success }) => !success);
+    results.push(isHeld ? heldBack : await runStep(entry, step, drawnBy));
   }
   return results;
 }
 
-async function runStep(entry: AppViewEntry, step: ProbeInteractionStep): Promise<ProbeStepResult> {
+const elementNotFound = 'Element not found';
+const entersData = ({ type }: ProbeInteractionStep) => type === 'click' || type === 'input';
+const heldBack = { success: false, error: 'Not done, because an earlier step has failed' };
+
+async function runStep(
+  entry: AppViewEntry,
+  step: ProbeInteractionStep,
+  drawnBy: number,
+): Promise<ProbeStepResult> {
   if (step.type === 'wait') {
     const ms = Math.max(0, Math.min(step.ms ?? DEFAULT_WAIT_MS, MAX_WAIT_MS));
     await sleep(ms);
@@ -95,9 +111,13 @@ async function runStep(entry: AppViewEntry, step: ProbeInteractionStep): Promise
   try {
     const perform = () =>
       evaluate<ProbeStepResult | undefined>(entry, callSource(performStep, step));
-    const result = await (step.type === 'readText'
-      ? perform()
-      : inTypingPause(entry.page, perform));
+    const tryOnce = () =>
+      step.type === 'readText' ? perform() : inTypingPause(entry.page, perform);
+    let result = await tryOnce();
+    while (result?.error === elementNotFound && performance.now() < drawnBy) {
+      await sleep(100);
+      result = await tryOnce();
+    }
     return result ?? { success: false, error: 'No result' };
   } catch (error) {
     await interruptIfHung(entry);

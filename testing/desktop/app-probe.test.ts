@@ -148,6 +148,17 @@ test('scripts and queries report their problems in the result; bad requests fail
   );
 });
 
+test('on the user’s data, steps wait for what the page still draws, and enter nothing after one that fails', async () => {
+  await evaluate("setTimeout(() => { $('#log').innerHTML = '<b>drawn</b>'; }, 500)");
+  const steps = [click('#log b'), click('#none'), click('#fail'), readLog];
+  expect((await runSteps(steps, { isolationMode: 'persistent' })).steps).toEqual([
+    { success: true },
+    { success: false, error: 'Element not found' },
+    { success: false, error: 'Not done, because an earlier step has failed' },
+    { success: true, value: 'drawn' },
+  ]);
+});
+
 test("a transient batch leaves all of the user's data as it was; a persistent one only what is being typed", async () => {
   const page = await openApp(desktop, appId);
   await page.evaluate('seed()');

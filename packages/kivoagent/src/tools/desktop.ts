@@ -144,7 +144,7 @@ export const probeTools = [
   defineTool({
     name: 'probe_app',
     description:
-      'Looks into a live app, which need not be open. The fields of `request` by action: `interaction-batch` {features: [{name, steps: [{type: click|input|wait|readText|scroll, selector, value, ms, deltaY}]}], snapshotAfter?: {querySelectors, storage, consoleErrors}}: the steps run in a copy of the app, data included, which your later probes see too. isolationMode "persistent" changes the app itself; `query` {selectors, includeHtml?}; `script` {code, timeoutMs?}, only to read: until a batch has opened such a copy, it runs in the app itself, on the user\'s data; `storage`; `screenshot`; `journeys` {journeys?}: goes through an empty copy as the app\'s journeys.json says, or these in its format.',
+      'Looks into a live app, which need not be open. The fields of `request` by action: `interaction-batch` {features: [{name, steps: [{type: click|input|wait|readText|scroll, selector, value, ms, deltaY}]}], snapshotAfter?: {querySelectors, storage, consoleErrors}}: the steps run in a copy of the app, data included, which your later probes see too. isolationMode "persistent" changes the app itself, and enters nothing more after a step that fails; `query` {selectors, includeHtml?}; `script` {code, timeoutMs?}, only to read: until a batch has opened such a copy, it runs in the app itself, on the user\'s data; `storage`; `screenshot`; `journeys` {journeys?}: goes through an empty copy as the app\'s journeys.json says, or these in its format.',
     phase: 'probing',
     input: z.object({
       app_id: appId,
