@@ -13,10 +13,15 @@ interface Draft {
 
 /** Runs in the page, beside `followUserState`. Call the result before each step of an agent. */
 export function lendForms(fields: FieldAccess): () => void {
+  /** An agent may think this long between its steps. */
+  const maxLoanMs = 60_000;
+  const checkEveryMs = 100;
+  /** The page may render its form anew once it has stored the entry. */
+  const settleChecks = 4;
   /** What the user has typed, as of the agent's present step. */
   let typed: Draft[] = [];
   let lent: Draft[] = [];
-  /** What the agent has entered in the forms of these. */
+  /** What the agent has entered beside these. */
   const entered = new Map<Field, string>();
   let isEmptying = false;
   let timer = 0;
@@ -31,15 +36,23 @@ export function lendForms(fields: FieldAccess): () => void {
       return { field, description: fields.describe(field), value, initial };
     });
 
-  /** Any other may save as one types, and would store its fields without the user's text. */
+  /** Whatever else holds fields may save as one types, and would store them without the user's text. */
   const isSubmitted = (form: HTMLFormElement | null) =>
     !!form?.querySelector('[type="submit"], button:not([type])');
+  /** What belongs to one entry, as a rule. */
+  const findForm = ({ form, parentElement }: Field) => {
+    let element = isSubmitted(form) ? form : parentElement;
+    while (element && !element.querySelector('button, [type="submit"]')) {
+      element = element.parentElement;
+    }
+    return element;
+  };
 
   const noteEntry = ({ isTrusted, target }: Event) => {
-    if (isTrusted || isEmptying) return;
+    if (isTrusted || isEmptying || typed.length + lent.length === 0) return;
     const field = target as Field;
-    const isUsed = (draft: Draft) =>
-      draft.field === field || (draft.field.form === field.form && isSubmitted(field.form));
+    const form = findForm(field);
+    const isUsed = (draft: Draft) => draft.field === field || !!form?.contains(draft.field);
     const used = typed.filter(isUsed);
     lent.push(...used);
     if (!lent.some(isUsed)) return;
@@ -48,8 +61,9 @@ export function lendForms(fields: FieldAccess): () => void {
     typed = typed.filter((draft) => !used.includes(draft));
     isEmptying = true;
     for (const draft of used) {
-      fields.forget(draft.field);
-      if (draft.field !== field) fields.write(draft.field, draft.initial);
+      const isEmptied = draft.field !== field && isSubmitted(field.form);
+      if (isEmptied || draft.field === field) fields.forget(draft.field);
+      if (isEmptied) fields.write(draft.field, draft.initial);
     }
     isEmptying = false;
   };
@@ -71,17 +85,18 @@ export function lendForms(fields: FieldAccess): () => void {
     entered.clear();
   };
 
-  /** The page may render its form anew once it has stored the entry. */
-  const watch = (ticksLeft: number, ticksTaken = 0) => {
-    if (ticksTaken === 4) giveBack();
+  const watch = (endsAt: number, checksTaken = 0) => {
+    const isOver = performance.now() > endsAt;
+    if (isOver || checksTaken === settleChecks) giveBack();
+    if (isOver) typed = [];
+    if (typed.length + lent.length === 0) return;
     const isTaken = lent.length > 0 && isEntryTaken();
-    if (ticksLeft === 0) typed = [];
-    else timer = window.setTimeout(watch, 100, ticksLeft - 1, isTaken ? ticksTaken + 1 : 0);
+    timer = window.setTimeout(watch, checkEveryMs, endsAt, isTaken ? checksTaken + 1 : 0);
   };
 
   return () => {
-    typed = findTyped();
+    typed = findTyped().filter(({ field }) => !lent.some((draft) => draft.field === field));
     clearTimeout(timer);
-    watch(50);
+    watch(performance.now() + maxLoanMs);
   };
 }

@@ -771,9 +771,10 @@ test('a page that opens with another entry gets no text of the one that was open
   expect(await page.run('stored.today')).toEqual(['Walk', 'Long']);
 });
 
-test('an agent that uses a half-filled form enters nothing of it, and gives it back', async () => {
+test('an agent that uses a half-filled form takes nothing of it along, and gives it back', async () => {
   const html = `<form id="entry"><input name="where"><input name="note"><button>Add</button></form>
-    <input id="find"><script>
+    <p><input><input><button type="button" onclick="for (const one of this.parentNode.querySelectorAll('input')) one.value = ''"></button></p>
+    <input><script>
     added = [];
     entry.onsubmit = (event) => {
       event.preventDefault();
@@ -783,19 +784,18 @@ test('an agent that uses a half-filled form enters nothing of it, and gives it b
     };
   </script>`;
   const page = await openHtml('trips', () => html);
-  const read = () =>
-    page.run<string[]>("[...document.querySelectorAll('input')].map((one) => one.value)");
-  const typed = ['Lis', 'with An', 'Por'];
+  const fields = "document.querySelectorAll('input')";
+  const read = () => page.run<string[]>(`[...${fields}].map((one) => one.value)`);
+  const typed = ['Lis', 'with An', 'Mil', 'two li', 'Por'];
   for (const [index, text] of typed.entries()) {
-    await page.run(`document.querySelectorAll('input')[${index}].focus()`);
+    await page.run(`${fields}[${index}].focus()`);
     await page.withFocus(() => page.insertText(text));
     await expect.poll(async () => (await read())[index]).toBe(text);
   }
-  const steps = [
-    "entry.where.value = 'Rome'; entry.where.dispatchEvent(new Event('input', { bubbles: true }))",
-    "document.querySelector('button').click()",
-  ];
-  for (const step of [...steps, ...steps]) {
+  const enter = (place: number) =>
+    `${fields}[${place}].value = 'Rome'; ${fields}[${place}].dispatchEvent(new Event('input', { bubbles: true }))`;
+  const press = (place: number) => `document.querySelectorAll('button')[${place}].click()`;
+  for (const step of [enter(0), press(0), enter(0), press(0), enter(2), press(1)]) {
     await page.lendForms();
     await page.run(step);
   }
