@@ -116,6 +116,8 @@ export interface EngineCalls {
    * With `dropsWork`, what that one had changed is dropped too.
    */
   'kivoagent:give-up-run': (appId: string, dropsWork: boolean) => Ok;
+  /** Whether its conversation has changed apps in a run that was interrupted. */
+  'kivoagent:has-interrupted-work': (appId: string) => boolean;
 
   'kivoagent:get-history': (appId: string) => unknown;
   'kivoagent:clear-session': (appId: string) => Ok;
@@ -197,6 +199,7 @@ export const engineApi = {
   kivoagentSessionList: call('kivoagent:session-list'),
   kivoagentSessionHistory: call('kivoagent:session-history'),
   kivoagentGiveUpRun: call('kivoagent:give-up-run'),
+  kivoagentHasInterruptedWork: call('kivoagent:has-interrupted-work'),
   kivoagentSessionCreate: call('kivoagent:session-create'),
   kivoagentSessionSwitch: call('kivoagent:session-switch'),
   kivoagentSessionRename: call('kivoagent:session-rename'),

@@ -7,7 +7,8 @@ import { sanitizeAppId } from '../app-home/app-paths.ts';
 import { handle, handleOrReject } from '../ipc/registry.ts';
 import { openSessions, requireEngine } from './engine-bridge.ts';
 import { getKivoAgentSessionDir } from './engine-folders.ts';
-import { dropAllWork } from './runs/interrupted-work.ts';
+import { dropAllWork, listInterruptedApps } from './runs/interrupted-work.ts';
+import { rollBackInterruptedRuns } from './runs/writing-run.ts';
 import { withoutOrphans } from './uploads/unnamed-uploads.ts';
 
 const sessionIdPattern = /^[A-Za-z0-9_.:-]{1,128}$/;
@@ -26,6 +27,11 @@ export function registerEngineSessions(): void {
     if (sessionId) await stored.giveUpRun(appId, sessionId);
     if (sessionId && dropsWork) await dropAllWork(sessionId);
     return { ok: true };
+  });
+  handleOrReject('kivoagent:has-interrupted-work', async (appId) => {
+    await rollBackInterruptedRuns();
+    const sessionId = await (await openSessions()).getActiveSessionId(appId);
+    return !!sessionId && (await listInterruptedApps(sessionId)).length > 0;
   });
 
   handleOrReject('kivoagent:session-list', async (appId) => {

@@ -264,7 +264,8 @@ test('a question is closed if its run ended with the program', async () => {
   rejoin.mockRejectedValueOnce(new Error('RUN_GONE: it ended with the program'));
   useUIStore.getState().askInTurn({ id: 'c1', type: 'confirm', title: 'Run it?', options: [] });
   await runs.restore(atEnd);
-  expect(useUIStore.getState().activeGate?.title).toBe('The task was interrupted. Continue?');
+  const title = () => useUIStore.getState().activeGate?.title;
+  await vi.waitFor(() => expect(title()).toBe('The task was interrupted. Continue?'));
 });
 
 test('a run whose connection broke is replayed from its start, and shown once', async () => {
@@ -281,18 +282,15 @@ test('a run whose connection broke is replayed from its start, and shown once', 
   await vi.waitFor(() => expect(runs.current).toBeNull());
 });
 
-test('the offer to resume an interrupted run is stored together with its end', async () => {
+test('the offer to resume an interrupted run outlives a reload', async () => {
   vi.stubGlobal('__KIVOSTRELL_MAIN_CHAT_INLINE__', true);
   onTestFinished(() => void vi.stubGlobal('__KIVOSTRELL_MAIN_CHAT_INLINE__', false));
   const stored: PersistedRuns[] = [];
   useChatStore.getState().hydrateFromStorage(() => stored.push(runs.snapshot()) > 0);
   await sendMessage('Hi', main);
-  const before = stored.length;
   emit(requests[0], ended('', { reason: 'aborted', resumable: true }));
   await vi.waitFor(() => expect(runs.current).toBeNull());
-  // The program may be quitting, so the first such state can be the last.
-  const withoutRun = stored.slice(before).find(({ run }) => run === null);
-  expect(withoutRun?.state.resumableAppId).toBe('main-chat');
+  expect(stored.at(-1)).toMatchObject({ run: null, state: { resumableAppId: 'main-chat' } });
 });
 
 test('an error is shown once per question, even when the next one fails the same way', async () => {

@@ -117,9 +117,7 @@ export class RunDispatcher {
 
   /** Also asks whether to resume the run, unless another one follows. */
   finishInterrupted({ appId, agentId }: ChatPlace): void {
-    // Saved in one step with the end of the run: a program that quits may close the page right after.
-    set({ resumableAppId: appId });
-    if (!this.finish()) offerResume(appId, agentId);
+    if (!this.finish()) void offerResume(appId, agentId);
   }
 
   /** Called before a new session, so that the next message starts a fresh conversation. */
@@ -175,7 +173,7 @@ export class RunDispatcher {
       chat().resumeTurn(run.agentId, persisted.turn);
       await this.rejoin(run);
     } else if (state.resumableAppId && this.waiting.isEmpty) {
-      offerResume(state.resumableAppId);
+      void offerResume(state.resumableAppId);
     } else {
       this.startNext();
     }

@@ -79,6 +79,7 @@ test('an answer that the end of the program or of its engine cut off can be cont
   await see('The first half');
   await restart();
   await see('The task was interrupted. Continue?');
+  expect(await desktop.shell.getByText('Discard app changes').count()).toBe(0);
   await click('Submit');
   await see('The second half');
   await desktop.call('kivoagentDispose');
