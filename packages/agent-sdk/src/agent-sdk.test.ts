@@ -89,6 +89,22 @@ test('runs queue up, a repeated run id starts nothing, and a failure ends only i
   expect(answers.map(({ content, error }) => error ?? content)).toEqual(['quota', 'Task', 'Last']);
 });
 
+test('a message that waits for its turn is shown, and outlasts the program', async () => {
+  const host = openHost(
+    () => ({ [Symbol.asyncIterator]: () => ({ next: () => new Promise(() => {}) }) }) as never,
+  );
+  const session = await AgentSession.open(openFrame(host).transport, { appId });
+  for (const text of ['Coffee 3.50', 'Tea 2.80']) await session.send(text, { runId: text });
+  const shown = () => session.getMessages().map(({ content, error }) => error ?? content);
+  await expect.poll(shown).toEqual(['Coffee 3.50', '', 'Tea 2.80']);
+  const next = openHost(async function* () {}, [...session.getMessages()]);
+  const restored = await AgentSession.open(openFrame(next).transport, { appId });
+  const closed = 'the program was closed';
+  expect(restored.getMessages().map(({ content, error }) => error ?? content)).toEqual([
+    ...['Coffee 3.50', closed, 'Tea 2.80', closed],
+  ]);
+});
+
 test('a run that was stored unfinished counts as failed', async () => {
   const stored = { id: 'assistant:r1', role: 'assistant', content: '', timestamp: 1 } as const;
   const host = openHost(async function* () {}, [{ ...stored, status: 'running' }]);

@@ -37,7 +37,8 @@ export interface ChatMessage {
 export type RunEvent = { runId: string } & (
   | { type: 'conversation_started'; timestamp: number }
   | {
-      type: 'run_started';
+      /** A queued run also starts, once those before it have ended. */
+      type: 'run_queued' | 'run_started';
       displayMessage: string;
       pastedTexts?: readonly string[];
       timestamp: number;
@@ -73,6 +74,25 @@ const maxMessages = 200;
 export const findAnswer = (messages: readonly ChatMessage[], runId: string) =>
   messages.findLast(({ id }) => id === `assistant:${runId}`);
 
+const newAnswer = (runId: string, timestamp: number): ChatMessage => ({
+  id: `assistant:${runId}`,
+  role: 'assistant',
+  content: '',
+  timestamp,
+  status: 'running',
+});
+
+/** The messages that were queued or being answered when the program ended get an end, too. */
+export function endInterrupted(messages: readonly ChatMessage[], error: string): ChatMessage[] {
+  const end = { status: 'error', error } as const;
+  return messages.flatMap((message) => {
+    if (isUnfinished(message)) return endAnswer(message, end);
+    const [, runId] = /^user:(.*)/.exec(message.id) ?? [];
+    if (runId === undefined || findAnswer(messages, runId)) return message;
+    return [message, endAnswer(newAnswer(runId, message.timestamp), end)];
+  });
+}
+
 export const isUnfinished = ({ status }: ChatMessage) =>
   status === 'running' || status === 'waiting-for-user';
 
@@ -88,14 +108,13 @@ export function applyRunEvent(
     const start = { id: `start:${runId}`, role: 'assistant', content: '', timestamp } as const;
     return [...messages.slice(1 - maxMessages), start];
   }
-  if (event.type === 'run_started') {
+  if (event.type === 'run_queued' || event.type === 'run_started') {
     const { displayMessage: content, pastedTexts = [], timestamp } = event;
     const pasted = pastedTexts.length > 0 && { pastedTexts };
-    return [
-      ...messages.slice(2 - maxMessages),
-      { id: `user:${runId}`, role: 'user', content, timestamp, ...pasted },
-      { id: `assistant:${runId}`, role: 'assistant', content: '', timestamp, status: 'running' },
-    ];
+    const question = { id: `user:${runId}`, role: 'user', content, timestamp, ...pasted } as const;
+    const others = messages.filter(({ id }) => id !== question.id);
+    if (event.type === 'run_queued') return [...others.slice(1 - maxMessages), question];
+    return [...others.slice(2 - maxMessages), question, newAnswer(runId, timestamp)];
   }
   const answer = findAnswer(messages, runId);
   return answer ? messages.with(messages.indexOf(answer), updateAnswer(answer, event)) : messages;
@@ -131,6 +150,7 @@ function updateAnswer(answer: ChatMessage, event: RunEvent): ChatMessage {
         ...(event.code && { errorCode: event.code }),
       });
     case 'conversation_started':
+    case 'run_queued':
     case 'run_started':
     case 'tool_invoke':
       return answer;

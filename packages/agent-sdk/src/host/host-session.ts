@@ -6,10 +6,9 @@ import {
   type AgentEvent,
   applyRunEvent,
   type ChatMessage,
-  endAnswer,
+  endInterrupted,
   findAnswer,
   isConversationStart,
-  isUnfinished,
   type RunEvent,
   type SessionSnapshot,
   type ToolInvokeResult,
@@ -34,7 +33,13 @@ export class SessionRunContext {
 }
 
 const maxQueuedRuns = 20;
-const savedAfter: RunEvent['type'][] = ['conversation_started', 'run_started', 'done', 'error'];
+const savedAfter: RunEvent['type'][] = [
+  'conversation_started',
+  'run_queued',
+  'run_started',
+  'done',
+  'error',
+];
 /** After such a pause, the model goes on with a summary: each message costs more than the last. */
 const longPauseMs = 4 * 3_600_000;
 
@@ -71,10 +76,7 @@ export class HostSession implements SessionRecord {
     this.owner = record.owner;
     this.#options = options;
     this.#publish = publish;
-    const interrupted = { status: 'error', error: 'the program was closed' } as const;
-    this.#messages = options.transcripts
-      .load(this)
-      .map((message) => (isUnfinished(message) ? endAnswer(message, interrupted) : message));
+    this.#messages = endInterrupted(options.transcripts.load(this), 'the program was closed');
   }
 
   snapshot(): SessionSnapshot {
@@ -87,6 +89,7 @@ export class HostSession implements SessionRecord {
     if (this.#runs.has(runId) || findAnswer(this.#messages, runId)) return runId;
     if (this.#runs.size >= maxQueuedRuns) throw new Error('SESSION_BUSY: too many queued messages');
     const stop = new AbortController();
+    if (this.#runs.size > 0) this.#emit({ type: 'run_queued', runId, ...questionOf(params) });
     this.#runs.set(runId, stop);
     this.#lastRun = this.#lastRun.then(() => this.#run(runId, params, stop.signal));
     return runId;
@@ -160,11 +163,10 @@ export class HostSession implements SessionRecord {
 
   /** Never rejects, and ends with exactly one `done` or `error`. */
   async #run(runId: string, params: SendParams, signal: AbortSignal): Promise<void> {
-    const { message, displayMessage = message, attachedPaths, pastedTexts, locale } = params;
+    const { message, attachedPaths, locale } = params;
     for (const path of attachedPaths) this.attachedPaths.add(path);
     const earlierMessages = chooseEarlierMessages(this.#messages);
-    const timestamp = Date.now();
-    this.#emit({ type: 'run_started', runId, displayMessage, pastedTexts, timestamp });
+    this.#emit({ type: 'run_started', runId, ...questionOf(params) });
     let failure: { message: string; code?: string } | undefined;
     try {
       const events = this.#options.run(this, {
@@ -219,6 +221,12 @@ export class HostSession implements SessionRecord {
     this.#publish({ ...event, sessionId: this.id, seq: ++this.#seq });
   }
 }
+
+const questionOf = ({ message, displayMessage = message, pastedTexts }: SendParams) => ({
+  displayMessage,
+  pastedTexts,
+  timestamp: Date.now(),
+});
 
 /** Undefined for all. What a failed run should have left out is left out of the next one. */
 function chooseEarlierMessages(messages: readonly ChatMessage[]): 'summary' | 'none' | undefined {
