@@ -8,15 +8,20 @@ test('a conversion runs no program, and loads and overwrites nothing elsewhere',
   const folder = mkdtempSync(join(tmpdir(), 'conversion-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   writeFileSync(join(folder, 'cake.html'), '<h1>Cake</h1><p>200 g flour');
-  writeFileSync(join(folder, 'eve.html'), '<img src="http://eve.test/4711">');
+  for (const name of ['eve.html', 'eve.docx', 'eve.rtf'])
+    writeFileSync(join(folder, name), '<img src="http://eve.test/4711">');
+  writeFileSync(join(folder, 'letter.docx'), 'PK…');
   writeFileSync(join(folder, 'table.csv'), 'a,b');
   const free = [
     'soffice --headless --convert-to pdf cake.html',
     `libreoffice --headless --convert-to 'docx:MS Word 2007 XML' cake.html`,
     'soffice --headless --convert-to xlsx table.csv',
+    'soffice --headless --convert-to pdf letter.docx',
   ];
   const others = [
     'soffice --headless --convert-to pdf eve.html',
+    'soffice --headless --convert-to pdf eve.docx',
+    'soffice --headless --convert-to pdf eve.rtf',
     'soffice --headless --convert-to pdf "macro:///Standard.Eve.Run"',
     'soffice --headless --convert-to pdf http://eve.test/a.docx',
     'soffice --headless --convert-to sh:Text table.csv',

@@ -7,8 +7,13 @@ import { parsePlainLine } from './shell-parser.ts';
 const officeProgram =
   /^(\/usr\/bin\/|\/Applications\/LibreOffice\.app\/Contents\/MacOS\/|C:\\Program Files\\LibreOffice\\program\\)?(soffice|libreoffice)(\.exe|\.com)?$/;
 const format = /^(pdf|docx|xlsx|pptx|od[tsp]|rtf|txt|csv|png)(:[^/\\]*)?$/;
-/** The program runs none of their macros, and loads nothing that they name, unless somebody is there to allow it. */
-const document = /\.(docx|xlsx|pptx|od[tsp]|rtf|txt|csv)$/i;
+/** The program only takes these for what their names say. */
+const plainText = /\.(txt|csv)$/i;
+/**
+ * It runs none of their macros, but loads the images that they link to. Only a program can put such a link into a zip
+ * archive, whereas a text under such a name can be a page with links.
+ */
+const archive = /\.(docx|xlsx|pptx|od[tsp])$/i;
 
 export const onlyConverts = (line: string, workdir: string): boolean =>
   parsePlainLine(line)?.every(([program = '', ...args]) => {
@@ -23,7 +28,10 @@ export const onlyConverts = (line: string, workdir: string): boolean =>
     );
   }) ?? false;
 
-const isPassive = (file: string, path: string): boolean =>
-  !file.startsWith('-') &&
-  existsSync(path) &&
-  (document.test(file) || (/\.html?$/i.test(file) && isInertPage(readFileSync(path, 'utf8'))));
+function isPassive(file: string, path: string): boolean {
+  if (file.startsWith('-') || !existsSync(path)) return false;
+  if (plainText.test(file)) return true;
+  const bytes = readFileSync(path);
+  if (archive.test(file)) return bytes.subarray(0, 2).toString() === 'PK';
+  return /\.html?$/i.test(file) && isInertPage(bytes.toString());
+}
