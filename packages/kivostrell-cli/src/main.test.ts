@@ -165,6 +165,7 @@ test('an edit lists how the app was before it and before updates, the latest fir
   await edit('third');
   write('timer/index.html', 'changed');
   expect(listEarlier()).toContain('undelivered');
+  expect(listEarlier().at(-1), 'as it was at the beginning').toBe('1');
 });
 
 test('a bad manifest is reported by its field, in a form that the coercion can repair', async () => {

@@ -23,7 +23,7 @@ import {
   writeStartingFiles,
 } from './starting-files.ts';
 
-/** Each change adds one, so this is also how far back the user can ask for how something was. */
+/** Each change adds one, so this is also how far back the user can ask for how something was, apart from the beginning. */
 const KEPT_REPLACEMENTS = 6;
 
 /** The caller holds the director lock. */
@@ -147,8 +147,9 @@ function keepReplacedVersions(
   removeOldReplacements(dir);
 }
 
+/** The oldest one stays: people say “as it was at the beginning”. */
 function removeOldReplacements(dir: string): void {
-  for (const old of listReplacements(dir).slice(KEPT_REPLACEMENTS)) {
+  for (const old of listReplacements(dir).slice(KEPT_REPLACEMENTS, -1)) {
     rmSync(old, { recursive: true, force: true });
   }
 }
