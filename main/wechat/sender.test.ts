@@ -6,11 +6,12 @@ import { sendWechatText } from './sender.ts';
 const sleep = vi.hoisted(() => vi.fn(async () => {}));
 vi.mock('node:timers/promises', () => ({ setTimeout: sleep }));
 
-test('an answer waits for hours without a network, and is tried four times if the service fails', async () => {
+test('an answer waits for hours while the network or the service is down, and is tried four times if the service refuses it', async () => {
   await useTemporaryUserData();
   const offline = new TypeError('fetch failed', { cause: { code: 'ENOTFOUND' } });
   const fetch = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => {
-    if (sleep.mock.calls.length < 200) throw offline;
+    if (sleep.mock.calls.length < 150) throw offline;
+    if (sleep.mock.calls.length < 200) return new Response('', { status: 503 });
     const isBusy = [202, 203, 205, 206, 207, 208].includes(fetch.mock.calls.length);
     return Response.json(isBusy ? { ret: -1, errmsg: 'busy' } : {});
   });

@@ -26,6 +26,8 @@ const MAX_ATTEMPTS = 1440;
 const MAX_ATTEMPTS_WHEN_OFF = 4;
 /** The service may just be busy, or its reply got lost. */
 const MAX_FAILURES = 4;
+/** About an hour. A gateway could refuse just this message, which holds up those behind it. */
+const MAX_FAILURES_WHEN_DOWN = 60;
 
 const MEDIA_KINDS = {
   image: { mediaType: wire.WECHAT_MEDIA_IMAGE, type: wire.WECHAT_ITEM_IMAGE },
@@ -116,12 +118,14 @@ async function sendItem(recipient: Recipient, item: object): Promise<void> {
       return;
     } catch (error) {
       const isOff = readWechatConfig()?.enabled === false;
-      let maxAttempts = 0;
-      if (wire.isUnreachable(error)) maxAttempts = isOff ? MAX_ATTEMPTS_WHEN_OFF : MAX_ATTEMPTS;
+      const maxAttempts = isOff ? MAX_ATTEMPTS_WHEN_OFF : MAX_ATTEMPTS;
+      const isDown = error instanceof wire.ServiceDownError;
       // It may have arrived after all. Better twice than never: the user would have the work done again.
-      else if (!(error instanceof wire.LoginExpiredError) && ++failures < MAX_FAILURES)
-        maxAttempts = MAX_ATTEMPTS;
-      if (!outlivesOutages || attempt >= maxAttempts) throw error;
+      const isLast =
+        !wire.isUnreachable(error) &&
+        ++failures >= (isDown ? MAX_FAILURES_WHEN_DOWN : MAX_FAILURES);
+      const isHopeless = isLast || error instanceof wire.LoginExpiredError;
+      if (!outlivesOutages || isHopeless || attempt >= maxAttempts) throw error;
     }
     const delayMs = OUTAGE_DELAYS_MS[attempt - 1] ?? MAX_OUTAGE_DELAY_MS;
     await sleep(delayMs, undefined, { ref: false });

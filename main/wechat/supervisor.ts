@@ -24,7 +24,7 @@ import { pollLoop, type WechatInboundMessage } from './inbound.ts';
 import { WechatMessageQueue } from './message-queue.ts';
 import { getWechatSessionId, runAgent, type WechatBridgeContext } from './run-agent.ts';
 import { sendWechatReply, sendWechatText } from './sender.ts';
-import { isUnreachable, LoginExpiredError } from './wire.ts';
+import { isUnreachable, LoginExpiredError, ServiceDownError } from './wire.ts';
 
 type WechatRecentMessage = WechatInboundMessage['ctx'] & {
   platform: 'wechat';
@@ -154,7 +154,7 @@ export class WechatSupervisor {
     const ctx = { accountId, chatId, contextToken };
     await sendWechatText(senderOf(session, { ctx }), announce(due)).catch((error) => {
       // "connected" only says that the bot polls. Without a network, the agent could not do the task either.
-      if (isUnreachable(error)) throw error;
+      if (isUnreachable(error) || error instanceof ServiceDownError) throw error;
       console.warn('[wechat-bridge] a due task was not announced:', messageOf(error));
     });
     const { id: wechatMessageId, message: userText, holdsOthersText } = due;

@@ -81,6 +81,9 @@ export class LoginExpiredError extends Error {
   }
 }
 
+/** The service's own gateway cannot reach it, as in an outage or during maintenance. */
+export class ServiceDownError extends Error {}
+
 export const isTimeout = (error: unknown) => (error as Error | undefined)?.name === 'TimeoutError';
 
 export function isUnreachable(error: unknown): boolean {
@@ -184,7 +187,8 @@ async function request(
   });
   if (response.ok) return response;
   await response.body?.cancel();
-  throw new Error(`wechat answered with HTTP ${response.status}`);
+  const isDown = response.status === 502 || response.status === 503;
+  throw new (isDown ? ServiceDownError : Error)(`wechat answered with HTTP ${response.status}`);
 }
 
 /** The parser's own error would quote the reply, which may hold a token. */
