@@ -393,9 +393,15 @@ test('every type of message becomes readable text, and the owner’s files are s
       'post',
       {
         title: 'Title',
-        content: [[{ tag: 'a', text: 'a', href: 'b' }], [{ tag: 'img', image_key: 'img_1' }]],
+        content: [
+          [{ tag: 'a', text: 'a', href: 'b' }],
+          [
+            { tag: 'img', image_key: 'img_1' },
+            { tag: 'media', file_key: 'file_3' },
+          ],
+        ],
       },
-      /^Title\n\[a\]\(b\)\n<image key="img_1"\/>\n\[Attached image: .*image.png"\]$/,
+      /^Title\n\[a\]\(b\)\n<image key="img_1"\/>\n\[Attached image: .*image.png"\]\n<video key="file_3"\/>\n\[Attached file: .*"\]$/,
     ],
     [
       'merge_forward',
@@ -404,8 +410,12 @@ test('every type of message becomes readable text, and the owner’s files are s
     ],
     [
       'todo',
-      { task_id: '1', summary: { title: 'Buy milk' } },
-      /^<message type="todo"\/>\nBuy milk$/,
+      {
+        task_id: '1',
+        summary: { title: 'Buy milk' },
+        due_time: `${new Date(2026, 11, 30, 18).getTime()}`,
+      },
+      /^<message type="todo" due_time="Wed Dec 30 2026 18:00"\/>\nBuy milk$/,
     ],
   ];
   for (const [type, content, text] of cases) {
@@ -420,7 +430,7 @@ test('every type of message becomes readable text, and the owner’s files are s
   const folder = join(userData, 'feishu-bridge/apps/default/uploads/inbound');
   const saved = readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'));
   expect(saved.sort()).toEqual(
-    ['file_1', 'file_1', 'file_2', 'img_1'].map((key) => `content of ${key}`),
+    ['file_1', 'file_1', 'file_2', 'file_3', 'img_1'].map((key) => `content of ${key}`),
   );
 
   const clicks: unknown[] = [];

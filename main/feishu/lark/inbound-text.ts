@@ -26,7 +26,7 @@ interface StoredMessage {
 
 /** Opens the tag of a message that was written earlier: a “tomorrow” in it counts from then. */
 export function openingOf(tag: string, from = '', writtenAt?: string | number): string {
-  const time = writtenAt ? ` at="${new Date(Number(writtenAt)).toString().slice(0, 21)}"` : '';
+  const time = writtenAt ? ` at="${showTime(Number(writtenAt))}"` : '';
   return `<${tag} from="${escapeHtml(from)}"${time}>`;
 }
 
@@ -84,7 +84,9 @@ async function convert(message: RawMessage, attach: Attach): Promise<string> {
     });
 
   if (!isOneOf(ownTypes, type)) {
-    return [tag('message', { type }), ...collectLabels(content)].join('\n');
+    return [tag('message', { type, ...collectTimes(content) }), ...collectLabels(content)].join(
+      '\n',
+    );
   }
   switch (type) {
     case 'text':
@@ -95,11 +97,8 @@ async function convert(message: RawMessage, attach: Attach): Promise<string> {
       return convertImage(content, attach);
     case 'file':
     case 'audio':
-    case 'media': {
-      const [key, name] = [textOf(content.file_key), withoutOrder(textOf(content.file_name))];
-      const label = tag(type === 'media' ? 'video' : type, { key, name });
-      return label + (await attach({ type: 'file', key, name }));
-    }
+    case 'media':
+      return convertFile(type, content, attach);
     case 'location': {
       const coords = `lat:${textOf(content.latitude)},lng:${textOf(content.longitude)}`;
       return tag('location', { name: textOf(content.name), coords });
@@ -116,12 +115,19 @@ async function convertImage(content: Content, attach: Attach): Promise<string> {
   return tag('image', { key }) + (await attach({ type: 'image', key }));
 }
 
+async function convertFile(type: string, content: Content, attach: Attach): Promise<string> {
+  const [key, name] = [textOf(content.file_key), withoutOrder(textOf(content.file_name))];
+  const label = tag(type === 'media' ? 'video' : type, { key, name });
+  return label + (await attach({ type: 'file', key, name }));
+}
+
 /** Rich text: a title and paragraphs of elements, sometimes under a locale's key. */
 async function convertPost(content: Content, attach: Attach): Promise<string> {
   const post = content.content ? content : (Object.values(content).find(isRecord) ?? {});
   const convertElement = async (element: Content) => {
     const text = textOf(element.text);
     if (element.tag === 'img') return `${await convertImage(element, attach)}\n`;
+    if (element.tag === 'media') return `${await convertFile('media', element, attach)}\n`;
     if (element.tag === 'a') return `[${text}](${textOf(element.href)})`;
     if (element.tag === 'at') return `@${textOf(element.user_name || element.user_id)}`;
     return element.tag === 'code_block' ? `\`\`\`\n${text}\n\`\`\`` : text;
@@ -200,6 +206,15 @@ const requestMessages = (client: LarkRestClient, messageId: string, pageToken?: 
       page_token: pageToken,
     },
   });
+
+/** When a task is due, or an event begins and ends. */
+function collectTimes(content: Content): Record<string, string> {
+  const times = Object.entries(content).filter(([name]) => /^(due|start|end)_time$/.test(name));
+  return Object.fromEntries(times.map(([name, value]) => [name, showTime(Number(value))]));
+}
+
+/** Of epoch milliseconds. Empty if there is none. */
+const showTime = (time: number) => (time > 0 ? new Date(time).toString().slice(0, 21) : '');
 
 /** The readable texts of a card, a task, a poll and the like. */
 function collectLabels(value: unknown, key = ''): string[] {
