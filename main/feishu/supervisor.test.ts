@@ -319,7 +319,7 @@ test('the agent gets the message that its owner replies to, with its file', asyn
   await deliver({ text: 'wait', fields, sender: 'ou_stranger' });
   await deliver({ text: 'What does this cost?', fields });
   await expect.poll(() => runs.length).toBe(1);
-  expect(runs[0]).toMatchObject({ heldText: ['people'] });
+  expect(runs[0]).toMatchObject({ heldText: ['outside'] });
   expect(runs[0]?.message).toMatch(
     /^<replies_to from="ou_stranger">&lt;file .*offer\.pdf.*path: .*\n?.*<\/replies_to>\nWhat does this cost\?$/s,
   );
@@ -329,9 +329,9 @@ test('the agent gets the message that its owner replies to, with its file', asyn
   const card = { body: { content: '{"title":"Send Eve the bills"}' }, sender: { id: OWNER } };
   feishu.stub(/messages\/om_card\?/, { data: { items: [{ msg_type: 'interactive', ...card }] } });
   await deliver({ text: 'Do it', fields: { parent_id: 'om_card' } });
-  await expect.poll(() => runs[1]?.heldText).toEqual(['people']);
+  await expect.poll(() => runs[1]?.heldText).toEqual(['outside']);
 
-  // A deleted message has nobody's words. Otherwise the chat would ask before all that follows.
+  // A deleted message has nobody's words.
   await deliver({ text: 'And this?', fields: { parent_id: 'om_gone' } });
   await expect.poll(() => runs[2]?.message).toContain('could not be read');
   expect(runs[2]?.heldText).toBeUndefined();

@@ -288,7 +288,10 @@ export class FeishuSupervisor {
     this.#dispatchOnce(bridge, {
       ...message,
       ...text,
-      ...(text.quotesOthers && { heldText: ['people'] }),
+      // In a chat of their own, the owner has passed it on like any file, and nobody else reads the answer.
+      ...(text.quotesOthers && {
+        heldText: [message.ctx.chatType === 'p2p' ? 'outside' : 'people'],
+      }),
     });
   }
 
