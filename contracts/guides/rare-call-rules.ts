@@ -37,7 +37,7 @@ const setBought = (id, isBought) =>
 
 - Give each entry such an \`id\`, never a counted number: two people who add at once would give the same one, and one entry would be lost. Of a number that both change, only steps of one add up: keep points and amounts as entries, and sum them.
 - What only one can have, such as a seat or a time, is an entry that names it in its \`id\` (\`{ id: 'A1', who, phone }\`), added as it is taken. Of two who take it at once, the first keeps it: look into the state that \`await mutateState(…)\` answers, and tell the other.
-- Change the state only so, with new lists, and work with its latest lists. \`mutateState\` saves, and throws if that fails.
+- Change the state only so, with new lists, and work with its latest lists. \`mutateState\` saves, and throws if that fails. With bad reception it answers minutes later: empty the form before you wait for it, or a second press adds the entry twice, and put the text back if it throws.
 - The state has room for 4 MB, and whoever opens the app loads all of it. So scale pictures to some 30 KB (a canvas, \`toDataURL('image/jpeg')\`). What has no room disappears again, and \`mutateState\` throws: show the message.
 - \`draw\` must not disturb what somebody is typing.
 - Declare the capability \`storage\` and \`"sharing": { "share_mode": "collab" }\`.

@@ -39,7 +39,7 @@ export const SHARE_ERRORS = {
 export type ShareErrorCode = keyof typeof SHARE_ERRORS;
 
 const READ_METHODS = ['loadData', 'storage.get', 'storage.list'] as const;
-const READONLY_MUTATE_METHODS = ['mutateState', 'storage.set', 'storage.remove'] as const;
+export const READONLY_MUTATE_METHODS = ['mutateState', 'storage.set', 'storage.remove'] as const;
 export type ShareMethod = (typeof READ_METHODS | typeof READONLY_MUTATE_METHODS)[number];
 
 /**

@@ -8,7 +8,11 @@ import {
 import { BROWSER_MEMBERS } from '../../../contracts/app-bridge/browser-members.ts';
 import { PAGE_MEMBERS } from '../../../contracts/app-bridge/page-members.ts';
 import type { ShareModeAlias } from '../../../contracts/ipc/share.ts';
-import { APP_STATE_KEY, SHARE_ERRORS } from '../../../contracts/share/rpc.ts';
+import {
+  APP_STATE_KEY,
+  READONLY_MUTATE_METHODS,
+  SHARE_ERRORS,
+} from '../../../contracts/share/rpc.ts';
 import { applyChange, findChange } from '../state-changes.ts';
 import { NOT_SUPPORTED } from './sdk-stub.ts';
 import { transferState } from './state-transfer.ts';
@@ -35,6 +39,7 @@ const constants = {
   bundlePath: VISITOR_NOISE_BUNDLE_PATH,
   stateKey: APP_STATE_KEY,
   errors: SHARE_ERRORS,
+  changes: READONLY_MUTATE_METHODS,
   notSupported: NOT_SUPPORTED,
   members: PAGE_MEMBERS,
   browserMembers: BROWSER_MEMBERS.map((name) => `browser.${name}`),

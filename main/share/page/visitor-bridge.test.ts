@@ -204,6 +204,47 @@ test('a page in a background tab asks for the PIN once it is shown, and what it 
   expect(sent).toEqual(['auth.pin', 'storage.get', 'storage.set']);
 });
 
+test('what is not saved yet says so, and asks before the visitor leaves the page', async () => {
+  const events = new EventTarget();
+  const notices = new Set<{ textContent: string }>();
+  const createElement = () => {
+    const notice = { ...pageDocument.createElement(), textContent: '' };
+    return Object.assign(notice, { remove: () => notices.delete(notice) });
+  };
+  const append = (notice: { textContent: string }) => notices.add(notice);
+  let answer = nothing;
+  class Socket {
+    onopen = nothing;
+    onmessage: (event: object) => void = nothing;
+    close = nothing;
+    constructor() {
+      setImmediate(() => this.onopen());
+    }
+    send(envelope: string) {
+      const data = JSON.stringify({ id: JSON.parse(envelope).id, result: { ok: true } });
+      answer = () => this.onmessage({ data });
+    }
+  }
+  const run = openVisitorPage(Socket, {
+    document: {
+      ...pageDocument,
+      documentElement: { ...pageDocument.documentElement, append },
+      createElement,
+    },
+    addEventListener: events.addEventListener.bind(events),
+  });
+  const mayLeave = () => events.dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  const saving = run('kivostrell.storage.set("visit", "Ada")');
+  expect(mayLeave()).toBe(true);
+  await expect
+    .poll(() => [...notices])
+    .toMatchObject([{ textContent: expect.stringContaining('not saved yet') }]);
+  expect(mayLeave()).toBe(false);
+  answer();
+  await saving;
+  expect([notices.size, mayLeave()]).toEqual([0, true]);
+});
+
 test('a page whose duplicate has taken its connection connects again when the visitor returns to it', () => {
   const events = new EventTarget();
   const sockets: { onclose: (event: object) => void }[] = [];

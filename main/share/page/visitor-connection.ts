@@ -15,6 +15,7 @@ export function connectToHost(
     /** After so many more losses of the connection it fails. */
     repetitions: number;
     isSent: boolean;
+    isChange: boolean;
     timer?: ReturnType<typeof setTimeout>;
     resolve(result: unknown): void;
     reject(error: Error): void;
@@ -27,6 +28,8 @@ export function connectToHost(
   /** A phone that changes its network is not told that the old connection leads nowhere. */
   const FIRST_SILENCE_LIMIT_MS = 10_000;
   const CONNECT_TIMEOUT_MS = 20_000;
+  /** An entry shows at once, and whoever sees it may leave the page. */
+  const UNSAVED_NOTICE_MS = 2000;
   const FIRST_RETRY_MS = 500;
   const LAST_RETRY_MS = 8000;
   const PIN_CALL_ID = 'pin';
@@ -36,12 +39,16 @@ export function connectToHost(
       prompt: '请输入访客 PIN：',
       cancel: '已取消 PIN 输入；会话已断开。',
       lost: '与此应用的连接已中断，或分享已结束。您现在输入的内容可能会丢失。',
+      unsaved:
+        '您输入的内容尚未保存：与此应用的连接较慢或已中断，或分享已结束。请保持此页面打开，直到此提示消失。',
       reload: '重新加载此页面即可重试。',
     },
     en: {
       prompt: 'Enter visitor PIN:',
       cancel: 'PIN entry cancelled; session disconnected.',
       lost: 'The connection to this app is lost, or its sharing has ended. What you enter now may be lost.',
+      unsaved:
+        'What you entered is not saved yet: the connection to this app is slow or lost, or its sharing has ended. Keep this page open until this message disappears.',
       reload: 'Reload this page to try again.',
     },
   }[locale];
@@ -153,8 +160,10 @@ export function connectToHost(
     }
   }
 
+  const isSaving = () => [...calls.values()].some((call) => call.isChange);
+
   /** Apps rarely check whether they could save, so the visitor would go on for nothing. */
-  function showLoss(textContent = texts.lost): void {
+  function showLoss(textContent = isSaving() ? texts.unsaved : texts.lost): void {
     lossNotice?.remove();
     lossNotice = Object.assign(document.createElement('div'), { textContent });
     lossNotice.setAttribute('role', 'alert');
@@ -164,11 +173,16 @@ export function connectToHost(
     document.documentElement.append(lossNotice);
   }
 
+  function hideLoss(): void {
+    if (!isReady || isSaving()) return;
+    lossNotice?.remove();
+    lossNotice = undefined;
+  }
+
   function becomeReady(): void {
     isReady = true;
     clearTimeout(readyTimer);
-    lossNotice?.remove();
-    lossNotice = undefined;
+    hideLoss();
     retryMs = FIRST_RETRY_MS;
     for (const [id, call] of calls) send(id, call);
     announceState();
@@ -255,6 +269,7 @@ export function connectToHost(
     const call = calls.get(id);
     calls.delete(id);
     clearTimeout(call?.timer);
+    hideLoss();
     return call;
   }
 
@@ -266,6 +281,9 @@ export function connectToHost(
   };
   addEventListener('pagehide', leaveLast, { capture: true });
   addEventListener('pageshow', ({ persisted }) => persisted && connect());
+  addEventListener('beforeunload', (event) => {
+    if (lossNotice && isSaving()) event.preventDefault();
+  });
   connect();
 
   return (method, args = {}) =>
@@ -278,8 +296,10 @@ export function connectToHost(
       // To repeat a change of any revision could undo what others have done in between.
       const isRepeatable = method !== 'mutateState' || args.revision !== undefined;
       const repetitions = isRepeatable ? MAX_REPETITIONS : 0;
-      const call = { envelope, repetitions, isSent: false, resolve, reject };
+      const isChange = constants.changes.some((change) => change === method);
+      const call = { envelope, repetitions, isSent: false, isChange, resolve, reject };
       queue(id, call);
+      if (isChange) setTimeout(() => calls.has(id) && showLoss(), UNSAVED_NOTICE_MS);
       if (isReady) send(id, call);
       else connect();
     });
