@@ -63,7 +63,8 @@ export interface InstalledMarketplaceApp {
   installed_version: string;
   family_id: string;
   variant_id: string;
-  release_id: string;
+  /** Undefined if the app has another version than one of the releases. */
+  release_id: string | undefined;
 }
 
 export interface PublishAppRequest {

@@ -4,7 +4,7 @@ import { readRelease } from '../../contracts/package/release.ts';
 import { buildAppLayoutForBranchOps } from './branch-deps.ts';
 import { hashComparableAppFiles, newestComparableFileMtimeMs } from './hash.ts';
 import { readMeta } from './meta.ts';
-import { inspectCopy } from './release-record.ts';
+import { inspectCopy, isPublishedHere } from './release-record.ts';
 
 export interface BranchFreshness {
   hasBranchChanges: boolean;
@@ -53,8 +53,10 @@ export async function isForkOfMain(appId: string): Promise<boolean> {
  */
 export async function mergeReplacesOwnWork(appId: string): Promise<boolean> {
   if (await isForkOfMain(appId)) return false;
+  const { mainPath, branchPath } = buildAppLayoutForBranchOps(appId);
   const main = await inspectCopy(appId, 'main');
-  return main.hasOwnWork && main.contentHash !== (await inspectCopy(appId, 'branch')).contentHash;
+  const isOwn = main.hasOwnWork || (isPublishedHere(mainPath) && !isPublishedHere(branchPath));
+  return isOwn && main.contentHash !== (await inspectCopy(appId, 'branch')).contentHash;
 }
 
 /** The release in the main copy, if it is newer than the one that the branch copy began as. */

@@ -50,6 +50,9 @@ export async function holdsOwnWork(appId: string, mode: AppMode): Promise<boolea
   return (await inspectCopy(appId, mode)).hasOwnWork;
 }
 
+/** The user's own work that no other package has, although a release does. */
+export const isPublishedHere = (copyDir: string) => readRelease(copyDir)?.source === 'publish';
+
 /** The hash is undefined if the copy is missing or empty. */
 export async function inspectCopy(
   appId: string,

@@ -11,7 +11,12 @@ import { isForkOfMain } from '../app-branch/freshness.ts';
 import { hashBothWays } from '../app-branch/hash.ts';
 import { type AppMeta, loadMeta, META_SCHEMA_VERSION } from '../app-branch/meta.ts';
 import { exists } from '../app-branch/recovery.ts';
-import { continueRelease, inspectCopy, writeRelease } from '../app-branch/release-record.ts';
+import {
+  continueRelease,
+  inspectCopy,
+  isPublishedHere,
+  writeRelease,
+} from '../app-branch/release-record.ts';
 import { META_FILENAME, resolveInside } from '../app-home/app-paths.ts';
 import { atomicClone, fsyncDir } from '../app-home/atomic-mv.ts';
 import { readLineage } from '../app-index/lineage.ts';
@@ -62,8 +67,8 @@ export async function planPlacement(
   const [main, branch] = [await inspectCopy(appId, 'main'), await inspectCopy(appId, 'branch')];
   const isBranchInMain = branch.contentHash === main.contentHash;
   if (mode !== 'branch') {
-    main.hasOwnWork ||= isChangedByFriend(mainPath, pkg);
-    branch.hasOwnWork ||= isChangedByFriend(branchPath, pkg);
+    main.hasOwnWork ||= hasWorkBeyond(mainPath, pkg);
+    branch.hasOwnWork ||= hasWorkBeyond(branchPath, pkg);
   }
   const hasBranchWork = branch.hasOwnWork && (await isRunnable(branchPath));
   if (mode === 'branch') {
@@ -78,11 +83,15 @@ export async function planPlacement(
   return { mode: 'main', release, loses: isKept ? undefined : 'merged' };
 }
 
-/** Whether the copy was imported from somebody who had changed the app, and the package lacks that. */
-function isChangedByFriend(copyDir: string, { variants = [] }: StagedPackage): boolean {
-  if (readRelease(copyDir)?.source !== 'import') return false;
+/**
+ * Whether the package lacks what is in the copy: the user has published their own variant of the app, or
+ * has imported it from somebody who had changed it.
+ */
+function hasWorkBeyond(copyDir: string, { variants = [] }: StagedPackage): boolean {
   const { variant_id, forked_from } = readLineage(copyDir);
-  return forked_from !== undefined && !variants.includes(variant_id);
+  if (isPublishedHere(copyDir)) return variant_id !== undefined && variant_id !== variants[0];
+  const isImport = readRelease(copyDir)?.source === 'import';
+  return isImport && forked_from !== undefined && !variants.includes(variant_id);
 }
 
 /** Whether the user has imported a version above the release, and not merged it yet. */

@@ -203,11 +203,11 @@ async function isSameApp(
 /** By now, the app that has the package's id is an earlier version of it. */
 async function decide(pkg: StagedPackage, hooks: InstallHooks): Promise<InstallDecision> {
   const { app_id, lineage } = pkg;
-  const known = (await hooks.listInstalled?.())?.find((one) => one.app_id === app_id);
-  // An app that the user has made need not be in the index.
-  const onDisk = known ? undefined : findInstalledApp(app_id);
-  const installed = known ?? (onDisk && { app_id, app_version: onDisk.version });
-  return resolveInstallConflict(pkg, installed && { ...installed, lineage });
+  // The index learns of a new version only from installs, not from the user's edits and releases.
+  const app_version =
+    findInstalledApp(app_id)?.version ||
+    (await hooks.listInstalled?.())?.find((one) => one.app_id === app_id)?.app_version;
+  return resolveInstallConflict(pkg, app_version ? { app_id, app_version, lineage } : undefined);
 }
 
 /** Asks before the user's own work is replaced, and again only if something else would be lost. */

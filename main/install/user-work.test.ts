@@ -17,6 +17,7 @@ import { executeDiscard, executeMerge } from '../app-branch/ops.ts';
 import { writeRelease } from '../app-branch/release-record.ts';
 import { runTrashGCForAllApps } from '../app-branch/trash-gc.ts';
 import { getAppContainerDir, getAppsRoot, resolveAppDir } from '../app-home/app-paths.ts';
+import { forkForeignVariant } from '../app-index/lineage.ts';
 import { getAppBranchState } from '../app-lifecycle/branch-requests.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import { putBackWork, setAsideWork } from '../engine-bridge/runs/interrupted-work.ts';
@@ -62,6 +63,12 @@ async function merge(): Promise<void> {
   expect(await executeMerge(layout(), buildMergeOpsDeps(appId))).toMatchObject({ ok: true });
 }
 
+async function publish(): Promise<void> {
+  for (const folder of [resolveAppDir(appId, 'main'), resolveAppDir(appId)]) {
+    await writeRelease(folder, { source: 'publish', version: '1.0.0' });
+  }
+}
+
 async function discard(): Promise<void> {
   // The user confirms every discard of changes.
   if ((await getAppBranchState(appId)).hasBranchChanges) asked.push('discard');
@@ -91,13 +98,21 @@ const apps: [string, begin: () => Promise<unknown>, change: () => unknown][] = [
     async () => {
       await install({ origin: 'own' }, '1.0.0', 'published');
       await merge();
-      for (const folder of [resolveAppDir(appId, 'main'), resolveAppDir(appId)]) {
-        await writeRelease(folder, { source: 'publish', version: '1.0.0' });
-      }
+      await publish();
     },
     () => {
       edit('mine');
       return merge();
+    },
+  ],
+  [
+    "somebody else's and published with changes",
+    () => install(fromMarket, '1.0.0'),
+    async () => {
+      edit('mine');
+      await merge();
+      await forkForeignVariant(appId);
+      await publish();
     },
   ],
   ['preset', () => seedPreset('1.0.0'), () => edit('mine')],

@@ -12,12 +12,18 @@ import type {
 } from '../../contracts/marketplace/web-bridge.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
+import { readRelease } from '../../contracts/package/release.ts';
 import { isV2ZipHeader } from '../../contracts/package/zip/rules.ts';
 import { peekManifestJson } from '../../contracts/package/zip/unpack.ts';
 import { isRecord, isText } from '../../contracts/records.ts';
 import type { Locale } from '../../contracts/texts/translator.ts';
 import { nameOfApp } from '../app-home/app-name.ts';
-import { getAppContainerDir, getAppsRoot, listAppIds } from '../app-home/app-paths.ts';
+import {
+  getAppContainerDir,
+  getAppsRoot,
+  listAppIds,
+  resolveAppDir,
+} from '../app-home/app-paths.ts';
 import { getDesktop } from '../core/desktop.ts';
 import { getMainWindow } from '../core/main-window.ts';
 import { notifyRendererAppInstalled } from '../marketplace/install-release.ts';
@@ -73,7 +79,10 @@ export function listInstalledMarketplaceApps(): InstalledMarketplaceApp[] {
   return states.flatMap(([app_id, { installed_version, update_source: source }]) => {
     if (source?.type !== 'marketplace') return [];
     if (!existsSync(getAppContainerDir(app_id))) return prune(app_id);
-    const { family_id, variant_id, release_id } = source;
+    const { family_id, variant_id } = source;
+    // An import can have taken the place of the release, which can then be installed again.
+    const installed = readRelease(resolveAppDir(app_id, 'main'));
+    const release_id = installed ? installed.releaseId : source.release_id;
     return { app_id, installed_version, family_id, variant_id, release_id };
   });
 }

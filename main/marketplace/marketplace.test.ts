@@ -34,10 +34,11 @@ import { deleteApp } from '../app-lifecycle/delete-app.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { getUserDataDir } from '../core/paths.ts';
 import * as engineBridge from '../engine-bridge/engine-bridge.ts';
-import { installService } from '../install/install-service.ts';
+import { type InstallRequest, installService } from '../install/install-service.ts';
 import { dispatchCall } from '../ipc/registry.ts';
 import { flushAnalytics, trackEvent } from '../logs/analytics.ts';
 import { uploadDiagnostic } from '../logs/diagnostics.ts';
+import { listInstalledMarketplaceApps } from '../marketplace-view/local-apps.ts';
 import { publishApp } from '../marketplace-view/publish-app.ts';
 import { connectSubsystems } from '../wiring.ts';
 import { loadConfig, setConfig } from './config.ts';
@@ -71,8 +72,11 @@ async function useMarketplace(options?: Parameters<typeof startMarketplace>[0]) 
   return market;
 }
 
-async function importApp(manifest = {}, files = {}) {
-  const request = requestFor(zipOf(sampleFiles(manifest, files)), { installMode: 'main' });
+async function importApp(manifest = {}, files = {}, options: Partial<InstallRequest> = {}) {
+  const request = requestFor(zipOf(sampleFiles(manifest, files)), {
+    installMode: 'main',
+    ...options,
+  });
   success(await installService.installArtifact(request));
 }
 
@@ -454,7 +458,12 @@ describe('publishing', () => {
     const { published } = success(await publish(await prepare('1.0.1')));
     const { dna_id } = JSON.parse(readCopy('main')['manifest.json'] ?? '').meta;
     const meta = { dna_id, variant_id: "the friend's", forked_from: { variant_id: 'another' } };
-    await importApp({ meta }, { 'index.html': 'improved' });
+    expect(listInstalledMarketplaceApps()).toMatchObject([{ release_id: published.release_id }]);
+    const confirmDowngrade = vi.fn(() => true);
+    await importApp({ meta }, { 'index.html': 'improved' }, { hooks: { confirmDowngrade } });
+    expect(confirmDowngrade.mock.calls).toMatchObject([[{ from_version: '1.0.1' }]]);
+    // So the marketplace offers to install the author's own release again.
+    expect(listInstalledMarketplaceApps()).toMatchObject([{ release_id: undefined }]);
     expect(success(await publish(await prepare('1.0.2'))).decision).toMatchObject({
       kind: 'create_release',
       variant_id: published.variant_id,
