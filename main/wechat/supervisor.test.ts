@@ -81,6 +81,7 @@ function createSupervisor(): WechatSupervisor {
     getBridgeContext: () => ({ ...context, idleTimeoutMs, waitingNoticeMs }),
     onStatus: ({ state }) => states.push(state),
     firstReconnectDelayMs: 10,
+    answerRetriesMs: [10],
   });
   onTestFinished(() => created.stop());
   return created;
@@ -256,13 +257,14 @@ test('an answer waits for a network that is gone for a moment, and also through 
   });
   let refusals = 1;
   let leftByCrash = '';
-  vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+  const spy = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
     if (String(url).endsWith('sendmessage') && refusals-- > 0) {
       leftByCrash = readFileSync(getOpenMessagesFile(), 'utf8');
       throw offline;
     }
     return fetch(url, init);
   });
+  onTestFinished(() => spy.mockRestore());
   wechat.deliver('answer');
   await untilShown('answer');
   supervisor.stop({ persistDisabled: false });
@@ -273,6 +275,25 @@ test('an answer waits for a network that is gone for a moment, and also through 
   onTestFinished(() => next.stop());
   next.start();
   await untilShown('answer', 'answer');
+  await expect.poll(() => readFileSync(getOpenMessagesFile(), 'utf8')).toBe('[]');
+});
+
+test('an answer that the service has refused is sent again later, and holds up no other', async () => {
+  await logIn();
+  const { fetch } = globalThis;
+  // Of the first answer and the notice about its failure.
+  let refusals = 2;
+  const spy = vi
+    .spyOn(globalThis, 'fetch')
+    .mockImplementation(async (url, init) =>
+      String(url).endsWith('sendmessage') && refusals-- > 0
+        ? Response.json({ errcode: -14 })
+        : fetch(url, init),
+    );
+  onTestFinished(() => spy.mockRestore());
+  wechat.deliver('first');
+  wechat.deliver('second');
+  await expect.poll(() => wechat.shown().sort()).toEqual(['first', 'second']);
   await expect.poll(() => readFileSync(getOpenMessagesFile(), 'utf8')).toBe('[]');
 });
 

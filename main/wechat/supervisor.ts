@@ -38,6 +38,8 @@ interface SupervisorOptions {
   getBridgeContext(): WechatBridgeContext;
   onStatus(status: WechatStatus): void;
   firstReconnectDelayMs?: number;
+  /** After these pauses, an answer that the service has refused is sent again. */
+  answerRetriesMs?: readonly number[];
 }
 
 /** A message without an answer, or an answer that is not delivered yet. */
@@ -55,6 +57,7 @@ interface Session {
 const WECHAT_RECENT_MESSAGE_LIMIT = 200;
 const WECHAT_RECENT_MESSAGE_TEXT_LIMIT = 4000;
 const MAX_RECONNECT_DELAY_MS = 60_000;
+const ANSWER_RETRIES_MS = [600_000, 3_600_000];
 
 export class WechatSupervisor {
   readonly #options: SupervisorOptions;
@@ -274,12 +277,24 @@ export class WechatSupervisor {
   }
 
   /** This can take hours. If the program ends before, its next start delivers the answer. */
-  async #deliver(session: Session, unsent: Unanswered & { answer: ParsedOutbound }): Promise<void> {
+  async #deliver(
+    session: Session,
+    unsent: Unanswered & { answer: ParsedOutbound },
+    [retryMs, ...laterRetries] = this.#options.answerRetriesMs ?? ANSWER_RETRIES_MS,
+  ): Promise<void> {
     this.#unanswered.add(unsent);
     const recipient = { ...senderOf(session, { ctx: unsent }), outlivesOutages: true };
-    await sendWechatReply(recipient, unsent.answer)
-      .catch((error) => sendWechatText(recipient, `[error] ${messageOf(error)}`))
-      .catch((error) => console.error('[wechat-bridge] error reply failed:', messageOf(error)));
+    try {
+      await sendWechatReply(recipient, unsent.answer).catch((error) =>
+        sendWechatText(recipient, `[error] ${messageOf(error)}`),
+      );
+    } catch (error) {
+      console.error('[wechat-bridge] error reply failed:', messageOf(error));
+      // The chat's next messages don't wait for it. If the bot is off by then, the program's next start delivers it.
+      const retry = () =>
+        session === this.#session && void this.#deliver(session, unsent, laterRetries);
+      if (retryMs !== undefined) return void setTimeout(retry, retryMs).unref();
+    }
     this.#unanswered.delete(unsent);
   }
 
