@@ -1,4 +1,9 @@
-/** The desktop detects sleep by a jump of the clock. As `NODE_OPTIONS`, this makes SIGUSR2 cause one. */
+/** As `NODE_OPTIONS`, this has SIGUSR2 imitate a sleep: time passes while no timer fires. */
 export const CLOCK_JUMP = `--import=data:text/javascript,${encodeURIComponent(
-  'process.on("SIGUSR2", () => { const { now } = Date; Date.now = () => now() + 60000; })',
+  `import os from "node:os";
+  process.on("SIGUSR2", () => {
+    const [{ now }, { uptime }] = [Date, os];
+    Date.now = () => now() + 60000;
+    os.uptime = () => uptime() + 60;
+  })`,
 )}`;
