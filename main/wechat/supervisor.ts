@@ -290,7 +290,8 @@ export class WechatSupervisor {
       );
     } catch (error) {
       console.error('[wechat-bridge] error reply failed:', messageOf(error));
-      // The chat's next messages don't wait for it. If the bot is off by then, the program's next start delivers it.
+      // The chat's next messages don't wait for it. If the bot is off by then, it goes out at the program's
+      // next start.
       const retry = () =>
         session === this.#session && void this.#deliver(session, unsent, laterRetries);
       if (retryMs !== undefined) return void setTimeout(retry, retryMs).unref();
