@@ -32,6 +32,9 @@ interface Job {
   preauth_json: string | null;
 }
 
+/** What `schedule_json` holds. */
+type Schedule = { kind: 'cron'; expression: string } | { kind: 'once'; at: string };
+
 interface ListedJob {
   id: string;
   prompt: string;
@@ -84,7 +87,9 @@ export class Scheduler {
   schedule(request: ScheduleJobRequest, appId: string): JobReply {
     const { cron, fireAt, prompt, idempotencyKey, context, preauth } = request;
     const known = idempotencyKey ? this.#byKey(appId, idempotencyKey) : undefined;
-    const schedule = cron ? { kind: 'cron', expression: cron } : { kind: 'once', at: fireAt };
+    const schedule: Schedule = cron
+      ? { kind: 'cron', expression: cron }
+      : { kind: 'once', at: fireAt ?? '' };
     const job: Job = {
       id: known?.id ?? randomUUID(),
       app_id: appId,
@@ -255,8 +260,11 @@ const contentOf = ({ prompt, schedule_json, context_json, preauth_json }: Job) =
   JSON.stringify([prompt, schedule_json, context_json, preauth_json]);
 
 function patternOf({ schedule_json }: Job): string | Date {
-  const { expression, at } = JSON.parse(schedule_json) as { expression?: string; at?: string };
-  return expression ?? new Date(at ?? Number.NaN);
+  const schedule: Schedule = JSON.parse(schedule_json);
+  if ('expression' in schedule) return schedule.expression;
+  // A job with a date as its pattern runs once, so any other kind needs a line of its own.
+  const { at } = schedule satisfies { kind: 'once' };
+  return new Date(at);
 }
 
 const nextRun = (job: Job) => new Cron(patternOf(job), { paused: true }).nextRun();
