@@ -51,6 +51,8 @@ export class SendGate {
   readonly #run: BrowserRun;
   /** Hosts that the run has come to, and whether they could know the user before. */
   readonly #knowsUser = new Map<string, Promise<boolean>>();
+  /** Texts by their pages. One question is about all fields that are filled in by then. */
+  readonly #entered = new Map<string, string[]>();
   readonly #openQuestions = new Set<Promise<boolean>>();
   /** A press can send several things. One answer holds for all of them. */
   readonly #answers = new WeakMap<Press, Promise<boolean>>();
@@ -87,8 +89,12 @@ export class SendGate {
 
   /** A page can send what is typed into it at once. */
   async assertMayEnter(tab: Tab, text: string): Promise<void> {
-    if (!this.#known.givesAway(text, hostOf(tab.url))) return;
-    if (!(await this.#askToSend(tab, tab.url, text))) throw this.#refusalOf(tab.url);
+    const entered = [...(this.#entered.get(tab.url) ?? []), text];
+    this.#entered.set(tab.url, entered);
+    // In an account of the user's, nobody reads a letter before it is sent.
+    const mayBeLong = await this.#isOfUser(tab, tab.url);
+    if (!this.#known.givesAway(text, hostOf(tab.url), { mayBeLong })) return;
+    if (!(await this.#askToSend(tab, tab.url, entered.join('\n')))) throw this.#refusalOf(tab.url);
   }
 
   async assertMayPress(tab: Tab, press: Press): Promise<void> {

@@ -71,6 +71,7 @@ export class KnownText {
     (isEarlier ? this.#ownBefore : this.#own).add(text);
     this.#spoken.add(text.replace(addressLike, (word) => (isAddress.test(word) ? ' ' : word)));
     this.#sources += `\n${text}`;
+    this.#sentBits = 0;
   }
 
   /**
@@ -243,12 +244,12 @@ export class KnownText {
   }
 
   /** The same for a text that only a server gets, such as the words of a search. */
-  givesAway(text: string, receiver: string): boolean {
+  givesAway(text: string, receiver: string, { mayBeLong = false } = {}): boolean {
     if (!this.has() || this.#privateTexts.length === 0) return false;
     return (
       this.quotesPrivate(text, receiver) ||
       this.#spells(text, receiver) ||
-      this.isTooMuch(text, receiver)
+      this.isTooMuch(text, receiver, mayBeLong ? letterBits : undefined)
     );
   }
 
@@ -269,7 +270,7 @@ export class KnownText {
    * Whether others could read too much from what all receivers together have got. A document could be written with
    * made-up words, and with known ones too.
    */
-  isTooMuch(text: string, receiver: string): boolean {
+  isTooMuch(text: string, receiver: string, maxBits = this.#maxSentBits): boolean {
     if (this.#privateTexts.length === 0) return false;
     const earlier = this.#sentTexts.get(receiver) ?? [];
     const listed = [this.#public, this.#heard.get(receiver)];
@@ -280,7 +281,7 @@ export class KnownText {
         : undefined;
     });
     const bits = this.#sentBits + minBits + news;
-    if (bits > this.#maxSentBits) return true;
+    if (bits > maxBits) return true;
     this.#sentBits = bits;
     this.#sentTexts.set(receiver, [...earlier, text]);
     this.noteHeard(text, receiver);
@@ -406,6 +407,8 @@ const noteWords = new Set('the user is are was has a an of to and 用户'.split(
  * send as much as a short secret, which no count tells from the words of a search.
  */
 const secretBits = 200;
+/** About a hundred and fifty words. */
+const letterBits = 5000;
 /** Which address is opened, and when, tells something too. */
 const minBits = 5;
 /** They can stand for something by their order alone, as strangers don't know them. */

@@ -163,7 +163,8 @@ export async function askToBrowse(
   // It goes to the open page, or to where the script says.
   const receiverName = [...new Set([...hostsIn(text), receiver])].join(', ');
   const byScript = inLocale(call.request, 'By this script:', '通过以下脚本：');
-  const description = `${data.join('\n')}\n\n${byScript}\n${text}`;
+  const shown = isInUserName ? entered : data;
+  const description = `${shown.join('\n')}\n\n${byScript}\n${text}`;
   const sent = { receiver, receiverName, text };
   return isInUserName ? askToSend(sent, call, description) : askToLookUp(sent, call, description);
 }

@@ -15,7 +15,7 @@ test('a conversion runs no program, and loads and overwrites nothing elsewhere',
   const free = [
     'soffice --headless --convert-to pdf cake.html',
     `libreoffice --headless --convert-to 'docx:MS Word 2007 XML' cake.html`,
-    'soffice --headless --convert-to xlsx table.csv',
+    'soffice --headless --convert-to xlsx --outdir . table.csv',
     'soffice --headless --convert-to pdf letter.docx',
   ];
   const others = [

@@ -16,7 +16,7 @@ const plainText = /\.(txt|csv)$/i;
 const archive = /\.(docx|xlsx|pptx|od[tsp])$/i;
 
 export const onlyConverts = (line: string, workdir: string): boolean =>
-  parsePlainLine(line)?.every(([program = '', ...args]) => {
+  parsePlainLine(line.replace(/ --outdir \.(?=\s|$)/, ''))?.every(([program = '', ...args]) => {
     const at = args.indexOf('--convert-to');
     const files = args.toSpliced(at, 2).filter((arg) => arg !== '--headless');
     return (

@@ -74,7 +74,10 @@ test.skipIf(process.platform === 'win32')(
 );
 
 test('a script that makes a document writes nothing else, and loads nothing', () => {
+  const reading =
+    'import csv, openpyxl\nbook = openpyxl.Workbook()\nwith open("/home/ada/a.csv") as file:\n  for row in csv.reader(file): book.active.append(row)\nbook.save("a.xlsx")';
   const free = [
+    ...(process.platform === 'win32' ? [] : [reading]),
     'import openpyxl\nfrom openpyxl.styles import Font\nbook = openpyxl.Workbook()\nsheet = book.active\nsheet.append(["Day", "Opens"])\nfor cell in sheet[1]: cell.font = Font(bold=True)\nsheet.column_dimensions["A"].width = 18\nbook.save("times.xlsx")',
     'from openpyxl import Workbook, load_workbook\nbook = load_workbook("预算.xlsx")\nbook.create_sheet("B")["A1"] = "=SUM(A1:A3)"\nbook.save("预算.xlsx")',
     'from docx import Document\nfrom docx.shared import Pt\nletter = Document()\nletter.add_heading("Objection", 0)\nletter.add_paragraph("Dear Sir").runs[0].font.size = Pt(12)\nletter.save("letter.docx")',

@@ -71,24 +71,26 @@ const documentFile = new RegExp(
 );
 const importOfOpener = /(?<=^from (openpyxl|docx) import .*)\b(load_workbook|Document)\b/gm;
 
+/** It may read any files. */
 export const onlyMakesDocuments = (script: string): boolean =>
   isHarmless(
-    codeOf(script).replace(importOfOpener, 'Workbook').replace(documentFile, ' known '),
+    withoutReading(codeOf(script))
+      .replace(importOfOpener, 'Workbook')
+      .replace(documentFile, ' known '),
     documentImports,
     documentAttributes,
   );
 
 export const onlyCalculates = (script: string): boolean => isHarmless(codeOf(script));
 
-/** On Windows, the name of a file can be the address of a server. */
 export const onlyReadsFiles = (script: string): boolean =>
-  process.platform !== 'win32' &&
-  isHarmless(
-    codeOf(script)
-      .replace(importOfPaths, '')
-      .replace(pathFunction, 'known')
-      .replace(openToRead, 'known$1'),
-  );
+  isHarmless(withoutReading(codeOf(script)));
+
+/** On Windows, the name of a file can be the address of a server. */
+const withoutReading = (code: string): string =>
+  process.platform === 'win32'
+    ? code
+    : code.replace(importOfPaths, '').replace(pathFunction, 'known').replace(openToRead, 'known$1');
 
 /** Without comments and texts. A quote is left where something else than a text may be in it. */
 function codeOf(script: string): string {
