@@ -15,6 +15,7 @@ interface Draft {
 export function lendForms(fields: FieldAccess): () => void {
   /** An agent may think this long between its steps. */
   const maxLoanMs = 60_000;
+  const maxStepMs = 5000;
   const checkEveryMs = 100;
   /** The page may render its form anew once it has stored the entry. */
   const settleChecks = 4;
@@ -23,8 +24,10 @@ export function lendForms(fields: FieldAccess): () => void {
   let lent: Draft[] = [];
   /** What the agent has entered beside these. */
   const entered = new Map<Field, string>();
-  let isEmptying = false;
-  let timer = 0;
+  /** While the fields change from here. */
+  let isOwnChange = false;
+  let stepTimer = 0;
+  let loanTimer = 0;
 
   const findTyped = (): Draft[] =>
     fields.list().flatMap((field) => {
@@ -49,7 +52,7 @@ export function lendForms(fields: FieldAccess): () => void {
   };
 
   const noteEntry = ({ isTrusted, target }: Event) => {
-    if (isTrusted || isEmptying || typed.length + lent.length === 0) return;
+    if (isTrusted || isOwnChange || typed.length + lent.length === 0) return;
     const field = target as Field;
     const form = findForm(field);
     const isUsed = (draft: Draft) => draft.field === field || !!form?.contains(draft.field);
@@ -59,13 +62,14 @@ export function lendForms(fields: FieldAccess): () => void {
     // The page may tidy it up.
     setTimeout(() => entered.set(field, `${fields.read(field)}`));
     typed = typed.filter((draft) => !used.includes(draft));
-    isEmptying = true;
+    isOwnChange = true;
     for (const draft of used) {
       const isEmptied = draft.field !== field && isSubmitted(field.form);
       if (isEmptied || draft.field === field) fields.forget(draft.field);
       if (isEmptied) fields.write(draft.field, draft.initial);
     }
-    isEmptying = false;
+    isOwnChange = false;
+    watchFromNow();
   };
   addEventListener('input', noteEntry, { capture: true, passive: true });
 
@@ -74,6 +78,7 @@ export function lendForms(fields: FieldAccess): () => void {
 
   const giveBack = () => {
     const present = fields.list();
+    isOwnChange = true;
     for (const { field: old, description, value, initial } of lent) {
       const field = old.isConnected ? old : present.find((one) => fields.isSame(one, description));
       if (!field) continue;
@@ -81,22 +86,34 @@ export function lendForms(fields: FieldAccess): () => void {
       const isFree = `${now}` === '' || `${now}` === `${initial}`;
       if (isFree && fields.initialOf(field, now) === undefined) fields.write(field, value, true);
     }
+    isOwnChange = false;
     lent = [];
     entered.clear();
   };
 
   const watch = (endsAt: number, checksTaken = 0) => {
-    const isOver = performance.now() > endsAt;
-    if (isOver || checksTaken === settleChecks) giveBack();
-    if (isOver) typed = [];
-    if (typed.length + lent.length === 0) return;
-    const isTaken = lent.length > 0 && isEntryTaken();
-    timer = window.setTimeout(watch, checkEveryMs, endsAt, isTaken ? checksTaken + 1 : 0);
+    if (performance.now() > endsAt || checksTaken === settleChecks) giveBack();
+    if (lent.length === 0) return;
+    const taken = isEntryTaken() ? checksTaken + 1 : 0;
+    loanTimer = window.setTimeout(watch, checkEveryMs, endsAt, taken);
   };
+  function watchFromNow(): void {
+    clearTimeout(loanTimer);
+    watch(performance.now() + maxLoanMs);
+  }
+
+  /** From here on, the page itself may report changes, as for a button that counts up. */
+  const endStep = () => {
+    clearTimeout(stepTimer);
+    typed = [];
+  };
+  for (const type of ['keydown', 'pointerdown'])
+    addEventListener(type, ({ isTrusted }) => isTrusted && endStep(), { capture: true });
 
   return () => {
+    endStep();
     typed = findTyped().filter(({ field }) => !lent.some((draft) => draft.field === field));
-    clearTimeout(timer);
-    watch(performance.now() + maxLoanMs);
+    stepTimer = window.setTimeout(endStep, maxStepMs);
+    watchFromNow();
   };
 }
