@@ -59,7 +59,7 @@ process.on('SIGINT', () => {});
 watchParent();
 process.send?.('started', undefined, undefined, () => {});
 
-/** For a page that always seems to be at work on it: see `abandoned-transactions.ts`. */
+/** For a page that never stops working on it or asking the user: see `abandoned-transactions.ts`. */
 function limitTransaction(): void {
   if (!database?.isTransaction) {
     clearTimeout(transactionLimit);

@@ -171,21 +171,37 @@ test('a reload closes the sockets of the old page and rolls back its transaction
     .toEqual({ ok: false, error: 'no such table: unfinished' });
 });
 
-test('what an app saves after its code has broken off inside a transaction is kept', async () => {
-  page = await openApp(desktop, appId);
-  await page.evaluate(async () => {
-    await kivostrell.db.exec('CREATE TABLE entries (x)');
-    await kivostrell.db.exec('BEGIN');
-    await kivostrell.db.exec('INSERT INTO entries VALUES (1)');
-  });
-  const file = join(desktop.userData, 'app-databases', `${appId}.db`);
-  const other = new DatabaseSync(file, { readOnly: true });
-  onTestFinished(() => other.close());
-  const countKept = () => other.prepare('SELECT count(*) AS count FROM entries').get()?.count;
-  expect(countKept()).toBe(0);
-  await expect.poll(countKept).toBe(1);
+test('what an app saves after its code has broken off inside a transaction is kept, but not what it still asks about', async () => {
+  const begin = async (id: string) => {
+    writeApp(desktop, id, { 'index.html': '<h1>Entries</h1>' });
+    const opened = await openApp(desktop, id);
+    await opened.evaluate(async () => {
+      await kivostrell.db.exec('CREATE TABLE entries (x)');
+      await kivostrell.db.exec('BEGIN');
+      await kivostrell.db.exec('INSERT INTO entries VALUES (1)');
+    });
+    const file = join(desktop.userData, 'app-databases', `${id}.db`);
+    const other = new DatabaseSync(file, { readOnly: true });
+    onTestFinished(() => other.close());
+    const countKept = () => other.prepare('SELECT count(*) AS count FROM entries').get()?.count;
+    expect(countKept()).toBe(0);
+    return {
+      countKept,
+      exec: (sql: string) => opened.evaluate(`kivostrell.db.exec('${sql}')`),
+      opened,
+    };
+  };
+  const asking = await begin('app.local.asking');
+  const broken = await begin('app.local.broken');
+  await broken.opened.evaluate("void setTimeout(() => { throw new Error('It breaks off'); })");
+  await expect.poll(broken.countKept).toBe(1);
   // It was only slow.
-  expect(await page.evaluate(() => kivostrell.db.exec('COMMIT'))).toMatchObject({ ok: true });
+  expect(await broken.exec('COMMIT')).toMatchObject({ ok: true });
+
+  expect(asking.countKept()).toBe(0);
+  const goOn = async () =>
+    asking.countKept() || (await asking.exec('INSERT INTO entries VALUES (2)'));
+  await expect.poll(goOn, { interval: 9000 }).toBeGreaterThan(1);
 });
 
 test('every load gets its context before all else, even if it finishes before the page has connected', async () => {

@@ -15,36 +15,65 @@ const pauseMs = 250;
 /** A page whose clock sets a timer each second always waits for one. */
 const maxTimerMs = 120_000;
 
-/** The call that has begun each app's latest transaction. */
-const latest = new Map<string, BridgeCall>();
-
-/** Commits the transaction that the call has begun, once nothing is left that its code could wait for. */
-export async function commitIfAbandoned(call: BridgeCall): Promise<void> {
-  const { appId, frame } = call;
-  latest.set(appId, call);
-  const databases = getAppDatabases();
-  const startedAt = performance.now();
-  const isOpen = () =>
-    frame.isAlive() && latest.get(appId) === call && databases.isInTransaction(appId);
-  for (let idle = 0; idle < idleChecks && isOpen(); ) {
-    await pause(checkEveryMs);
-    const mayWaitForTimer = performance.now() - startedAt < maxTimerMs;
-    idle = (await isWaiting(appId, mayWaitForTimer)) ? 0 : idle + 1;
-  }
-  if (isOpen()) await databases.commitAbandoned(appId);
-  if (latest.get(appId) === call) latest.delete(appId);
+interface Transaction {
+  startedAt: number;
+  /** How many checks in a row have found nothing that its code could wait for, except for the user. */
+  idle: number;
+  /** The app has gone on writing after a pause, and has not ended it. */
+  isLeft: boolean;
 }
 
-async function isWaiting(appId: string, mayWaitForTimer: boolean): Promise<boolean> {
+/** Each app's latest one. */
+const latest = new Map<string, Transaction>();
+
+/**
+ * Commits the transaction that the call has begun, once its code has broken off. Code that asks the user whether
+ * to keep the changes waits as quietly, but ends the transaction when they answer.
+ */
+export async function commitIfAbandoned({ appId, frame }: BridgeCall): Promise<void> {
+  const transaction: Transaction = { startedAt: performance.now(), idle: 0, isLeft: false };
+  latest.set(appId, transaction);
+  const databases = getAppDatabases();
+  const isOpen = () =>
+    frame.isAlive() && latest.get(appId) === transaction && databases.isInTransaction(appId);
+  let isAbandoned = false;
+  while (isOpen() && !isAbandoned) {
+    await pause(checkEveryMs);
+    if (!isOpen()) break;
+    const { isWaiting, hasFailed } = await inspectCode(appId, transaction);
+    transaction.idle = isWaiting ? 0 : transaction.idle + 1;
+    isAbandoned = transaction.idle >= idleChecks && (transaction.isLeft || hasFailed);
+  }
+  // The database's process logs a failure.
+  if (isOpen()) await databases.commitAbandoned(appId).catch(() => {});
+  if (latest.get(appId) === transaction) latest.delete(appId);
+}
+
+/** Call it for each statement that the app executes. */
+export function noteStatement(appId: string): void {
+  const transaction = latest.get(appId);
+  if (!transaction || transaction.idle < idleChecks) return;
+  transaction.isLeft = true;
+  transaction.idle = 0;
+}
+
+async function inspectCode(appId: string, { startedAt }: Transaction) {
   const { calls, stop } = watchCalls(appId);
   await pause(pauseMs);
   stop();
-  if (calls.length > 0 || isWorkingForApp(appId)) return true;
+  const ageMs = performance.now() - startedAt;
+  const mayWaitForTimer = ageMs < maxTimerMs;
   const page = getAppViewManager()?.getViewEntry(appId)?.page;
   // An inline frame doesn't tell.
-  if (!page) return mayWaitForTimer;
+  if (!page) return { isWaiting: calls.length > 0 || mayWaitForTimer, hasFailed: true };
   const work = await readPageWork(page);
-  return !work || work.requests > 0 || (mayWaitForTimer && work.timers > 0);
+  const isWaiting =
+    calls.length > 0 ||
+    isWorkingForApp(appId) ||
+    !work ||
+    work.requests > 0 ||
+    (mayWaitForTimer && work.timers > 0);
+  return { isWaiting, hasFailed: (work?.msSinceError ?? Number.POSITIVE_INFINITY) < ageMs };
 }
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms).unref());

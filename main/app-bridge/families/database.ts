@@ -5,7 +5,7 @@ import { skipSqlBlanks, sqlWordAt } from '../../../contracts/sql-text.ts';
 import { getAppDatabases } from '../../host-services/app-databases.ts';
 import { StatementTimeoutError } from '../../host-services/database-process.ts';
 import { type BridgeCall, defineFamily } from '../family.ts';
-import { commitIfAbandoned } from './abandoned-transactions.ts';
+import { commitIfAbandoned, noteStatement } from './abandoned-transactions.ts';
 
 const rollbackWatches = new Map<string, () => void>();
 
@@ -13,6 +13,7 @@ export const databaseFamily = defineFamily(databaseActions, {
   'db.query': ({ sql, params }, { appId }) =>
     getAppDatabases().query(appId, sql, params).catch(throwAsBridgeError),
   'db.exec': async ({ sql, params }, call) => {
+    noteStatement(call.appId);
     const result = await getAppDatabases().exec(call.appId, sql, params).catch(throwAsBridgeError);
     if (['BEGIN', 'SAVEPOINT'].includes(sqlWordAt(sql, skipSqlBlanks(sql)))) {
       rollBackWhenGone(call);

@@ -14,6 +14,8 @@ interface PageWork {
   requests: number;
   /** Those that fire once. */
   timers: number;
+  /** Since the page's code last threw an error that nothing caught. */
+  msSinceError?: number;
 }
 
 /** Undefined for a page that doesn't answer. */
@@ -30,6 +32,7 @@ function watchWork(reading: string): void {
   const frames = new Set<number>();
   const connections = new Set<WebSocket | EventSource>();
   let requests = 0;
+  let lastErrorAt: number | undefined;
   const { setTimeout, setInterval, clearTimeout, requestAnimationFrame, cancelAnimationFrame } =
     window;
   const { send } = XMLHttpRequest.prototype;
@@ -98,6 +101,13 @@ function watchWork(reading: string): void {
     );
   }
 
+  const noteError = () => {
+    lastErrorAt = performance.now();
+  };
+  // The browser's own warnings come without an error.
+  addEventListener('error', ({ error }) => error && noteError());
+  addEventListener('unhandledrejection', noteError);
+
   Reflect.defineProperty(window, reading, {
     value(): PageWork {
       dropFired();
@@ -106,6 +116,7 @@ function watchWork(reading: string): void {
         isAtWork: timers.size + frames.size + requests > 0 || isConnected,
         requests,
         timers: [...timers.values()].filter(Number.isFinite).length,
+        ...(lastErrorAt !== undefined && { msSinceError: performance.now() - lastErrorAt }),
       };
     },
   });
