@@ -216,6 +216,17 @@ test('however a file is written down, a request sends no more of it than a short
   expect(carries, 'nothing private was read').not.toContain(true);
 });
 
+test('one yes to what the agent writes in an account of the user’s lets it go on there', () => {
+  const known = openConversation();
+  const letters = Array.from({ length: 99 }, (_, at) => `${at} We would gladly visit your office`);
+  const asked = letters.filter((letter) => {
+    const isAsked = known.givesAway(letter, 'mail.test', { mayBeLong: true });
+    if (isAsked) known.allow(letter, 'mail.test');
+    return isAsked;
+  });
+  expect(asked).toHaveLength(1);
+});
+
 test('a text of many short numbers is judged at once', () => {
   const known = openConversation();
   const numbers = Array.from({ length: 1000 }, (_, number) => number % 100).join(' ');

@@ -51,8 +51,8 @@ export class KnownText {
   /** The single letters and short numbers that each receiver has got, one after the other. */
   readonly #characters = new Map<string, string[]>();
   readonly #sentTexts = new Map<string, string[]>();
+  /** Since the user last wrote or agreed. Counted apart for accounts of the user's, where letters are written. */
   #sentBits = 0;
-  /** The same for accounts of the user's, where letters are written. */
   #letterBits = 0;
   #maxSentBits = 4 * secretBits;
   /** Without their queries. No stranger can have had a say in it that the agent searches there. */
@@ -73,7 +73,7 @@ export class KnownText {
     (isEarlier ? this.#ownBefore : this.#own).add(text);
     this.#spoken.add(text.replace(addressLike, (word) => (isAddress.test(word) ? ' ' : word)));
     this.#sources += `\n${text}`;
-    this.#sentBits = 0;
+    this.#sentBits = this.#letterBits = 0;
   }
 
   /**
@@ -349,7 +349,7 @@ export class KnownText {
   allow(text: string, receiver: string): void {
     wordsFor(this.#allowed, receiver).add(text);
     this.#characters.delete(receiver);
-    this.#sentBits = 0;
+    this.#sentBits = this.#letterBits = 0;
   }
 
   /**
