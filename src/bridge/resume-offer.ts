@@ -24,9 +24,9 @@ export async function offerResume(
     title: t('bridge.runInterrupted'),
     options: [
       { id: 'resume', label: t('bridge.continueRun') },
-      ...(hasWork
-        ? [{ id: 'restart', label: t('bridge.discardRun'), variant: 'danger' as const }]
-        : []),
+      hasWork
+        ? { id: 'restart', label: t('bridge.discardRun'), variant: 'danger' }
+        : { id: 'restart', label: t('bridge.startNew') },
       { id: 'cancel', label: t('bridge.cancel') },
     ],
     meta: { action: 'resume', appId, agentId },

@@ -58,6 +58,7 @@ export const bridgeTexts = defineTexts({
   continueRun: { en: 'Continue', zh: '继续' },
   cancel: { en: 'Cancel', zh: '取消' },
   discardRun: { en: 'Discard app changes', zh: '放弃应用改动' },
+  startNew: { en: 'Start something new', zh: '开始新任务' },
 
   buildTimedOut: { en: '⏱ AI processing timed out', zh: '⏱ AI 处理超时' },
   buildFailed: { en: '❌ Build encountered an error', zh: '❌ 创建遇到问题' },
