@@ -8,7 +8,7 @@ import type {
   InstallResult,
   StagedPackage,
 } from '../../contracts/install/records.ts';
-import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
+import { readAppV2Manifest, readAppVersion } from '../../contracts/package/app-dir-reader.ts';
 import { normalizeV2IdToV1AppId } from '../../contracts/package/app-id.ts';
 import {
   coexistingSuffix,
@@ -17,6 +17,7 @@ import {
 } from '../../contracts/publish/install-decision.ts';
 import { textOrUndefined } from '../../contracts/records.ts';
 import { findAnswer, REACHES_FOLDERS, storeAnswer } from '../app-access/answers.ts';
+import { resolveAppRuntimeDirPath } from '../app-home/app-layout.ts';
 import { resolveAppDir } from '../app-home/app-paths.ts';
 import { stopAppWork } from '../app-home/app-work.ts';
 import { withContainerLock } from '../app-home/container-lock.ts';
@@ -98,7 +99,7 @@ export async function installStaged(
 
     const pkg = await settleIdentity(staged, policy.origin, hooks);
     appId = pkg.app_id;
-    const decision = await decide(pkg, hooks);
+    const decision = await decide(pkg, policy, hooks);
     const mayReachFolders = await askUser(pkg, decision, policy, hooks);
     const confirmLoss = askOnceAboutLosses(pkg, policy, hooks);
     await confirmLoss(await planPlacement(pkg, policy.placement));
@@ -106,7 +107,7 @@ export async function installStaged(
     await stopAppWork(appId, 'install');
     const result = await withContainerLock(appId, async () => {
       // A newer version may have been installed while the user was being asked.
-      const latest = await decide(pkg, hooks);
+      const latest = await decide(pkg, policy, hooks);
       if (latest.kind === 'downgrade' && decision.kind !== 'downgrade') {
         await confirmDowngrade(pkg, latest, hooks);
       }
@@ -201,11 +202,20 @@ async function isSameApp(
 }
 
 /** By now, the app that has the package's id is an earlier version of it. */
-async function decide(pkg: StagedPackage, hooks: InstallHooks): Promise<InstallDecision> {
+async function decide(
+  pkg: StagedPackage,
+  { placement }: InstallPolicy,
+  hooks: InstallHooks,
+): Promise<InstallDecision> {
   const { app_id, lineage } = pkg;
+  // A release leaves alone what the user's agents have made of the branch copy, and their number for it.
+  const replaced = resolveAppRuntimeDirPath(
+    app_id,
+    placement.mode === 'branch' ? 'branch' : 'main',
+  );
   // The index learns of a new version only from installs, not from the user's edits and releases.
   const app_version =
-    findInstalledApp(app_id)?.version ||
+    (replaced && readAppVersion(replaced)) ||
     (await hooks.listInstalled?.())?.find((one) => one.app_id === app_id)?.app_version;
   return resolveInstallConflict(pkg, app_version ? { app_id, app_version, lineage } : undefined);
 }

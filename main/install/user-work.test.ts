@@ -48,6 +48,7 @@ async function installBytes(bytes: Uint8Array, options: Partial<InstallRequest> 
   const hooks = {
     ...buildInstallHooks(),
     confirmReplacement: ask('replacement'),
+    confirmDowngrade: ask('downgrade'),
     confirmSameApp: () => 'cancel' as const,
   };
   const request = requestFor(bytes, { hooks, ...options });
@@ -155,6 +156,13 @@ test.each(
     expect(pages).not.toContain('half done');
   },
 );
+
+test("an update is no step back if an agent has given the user's changes a higher version", async () => {
+  await install(fromMarket, '1.0.0');
+  writeFiles(resolveAppDir(appId), sampleFiles({ version: '5.0.0', meta }));
+  await install({ origin: 'update' }, '2.0.0');
+  expect(asked).toEqual([]);
+});
 
 test("a friend's improved copy outlives the publisher's updates", async () => {
   await install(fromMarket, '1.0.0');
