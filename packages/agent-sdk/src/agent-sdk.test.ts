@@ -3,6 +3,7 @@ import type { KivoAgentEvent } from '@kivostrell/kivoagent';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { AgentSession, type ChatMessage } from './client/index.ts';
 import { AgentHost, type AgentHostOptions } from './host/index.ts';
+import { applyRunEvent } from './transcript.ts';
 import { type AgentIpcShim, createDesktopIpcClient } from './transport/index.ts';
 
 const appId = 'app.local.notes';
@@ -102,6 +103,24 @@ test('a message that waits for its turn is shown, and outlasts the program', asy
   const closed = 'the program was closed';
   expect(restored.getMessages().map(({ content, error }) => error ?? content)).toEqual([
     ...['Coffee 3.50', closed, 'Tea 2.80', closed],
+  ]);
+});
+
+test('a message and its answer stand above those that still wait', () => {
+  const kinds = ['run_started', 'run_queued', 'run_queued', 'run_started'] as const;
+  const messages = ['a', 'b', 'c', 'b'].reduce<readonly ChatMessage[]>(
+    (all, runId, timestamp) =>
+      applyRunEvent(all, {
+        type: kinds[timestamp] ?? 'run_started',
+        runId,
+        displayMessage: runId,
+        timestamp,
+      }),
+    [],
+  );
+  const byTime = messages.toSorted((one, other) => one.timestamp - other.timestamp);
+  expect(byTime.map(({ id }) => id)).toEqual([
+    ...['user:a', 'assistant:a', 'user:b', 'assistant:b', 'user:c'],
   ]);
 });
 

@@ -87,11 +87,14 @@ export function endInterrupted(messages: readonly ChatMessage[], error: string):
   const end = { status: 'error', error } as const;
   return messages.flatMap((message) => {
     if (isUnfinished(message)) return endAnswer(message, end);
-    const [, runId] = /^user:(.*)/.exec(message.id) ?? [];
-    if (runId === undefined || findAnswer(messages, runId)) return message;
-    return [message, endAnswer(newAnswer(runId, message.timestamp), end)];
+    if (!isQueued(message, messages)) return message;
+    return [message, endAnswer(newAnswer(runOf(message), message.timestamp), end)];
   });
 }
+
+const runOf = ({ id }: ChatMessage) => id.replace(/^user:/, '');
+const isQueued = (message: ChatMessage, messages: readonly ChatMessage[]) =>
+  message.id.startsWith('user:') && !findAnswer(messages, runOf(message));
 
 export const isUnfinished = ({ status }: ChatMessage) =>
   status === 'running' || status === 'waiting-for-user';
@@ -114,7 +117,11 @@ export function applyRunEvent(
     const question = { id: `user:${runId}`, role: 'user', content, timestamp, ...pasted } as const;
     const others = messages.filter(({ id }) => id !== question.id);
     if (event.type === 'run_queued') return [...others.slice(1 - maxMessages), question];
-    return [...others.slice(2 - maxMessages), question, newAnswer(runId, timestamp)];
+    // What still waits stays below the answer, also where messages are sorted by their time.
+    const waiting = others.filter((message) => isQueued(message, others));
+    const answered = others.filter((message) => !waiting.includes(message));
+    const later = waiting.map((message) => ({ ...message, timestamp }));
+    return [...answered, question, newAnswer(runId, timestamp), ...later].slice(-maxMessages);
   }
   const answer = findAnswer(messages, runId);
   return answer ? messages.with(messages.indexOf(answer), updateAnswer(answer, event)) : messages;
