@@ -7,7 +7,8 @@ const listColumns = `SELECT tables.name AS tableName, columns.*
 
 /**
  * Runs the schema, which creates its tables `IF NOT EXISTS`. Older tables get the columns that they lack,
- * so a new column only has to be declared there. A unique one would need more. Closes the file if it fails.
+ * so a new column only has to be declared there. One that is unique, or whose default is no constant, would need
+ * more. Closes the file if it fails.
  */
 export function openDatabase(
   path: string,
@@ -37,8 +38,12 @@ function addMissingColumns(database: DatabaseSync, schema: string): void {
     // The rows that are there need a value too.
     const otherwise = isRequired ? (type === 'TEXT' ? "''" : '0') : 'NULL';
     const constraint = isRequired ? 'NOT NULL' : '';
-    database.exec(
-      `ALTER TABLE ${tableName} ADD COLUMN ${name} ${type} ${constraint} DEFAULT ${initial ?? otherwise}`,
-    );
+    const definition = `${name} ${type} ${constraint} DEFAULT ${initial ?? otherwise}`;
+    try {
+      database.exec(`ALTER TABLE ${tableName} ADD COLUMN ${definition}`);
+    } catch (cause) {
+      // SQLite's own error has the code of a foreign schema, for which callers replace the file.
+      throw new Error(`${tableName} cannot get the column ${definition}`, { cause });
+    }
   }
 }
