@@ -300,9 +300,9 @@ async function textOfTable(bytes: Buffer): Promise<string[]> {
 }
 
 /**
- * Once the user opens a file from the agent, a web page or a table can send away what it holds, and a script can do anything:
- * Windows runs a `.bat` at a click. So they are asked if the conversation has read texts by others, and for a page
- * also something of the user's.
+ * Once the user opens a file from the agent, a web page or a table can send away what it holds, and a script can do
+ * anything: Windows runs a `.bat` at a click. So they are asked if the conversation has read texts by others, and
+ * for a page or a table also something of the user's.
  */
 export async function askToHandOver(path: string, call: ToolCall): Promise<ToolOutput | undefined> {
   const { known, request } = call;

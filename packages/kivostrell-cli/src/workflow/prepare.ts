@@ -23,7 +23,7 @@ import {
   writeStartingFiles,
 } from './starting-files.ts';
 
-/** Each change adds one, so this is also how far back the user can ask for how something was, apart from the beginning. */
+/** Each change adds one, so this is how far back the user can ask for how something was. The oldest one stays too. */
 const KEPT_REPLACEMENTS = 6;
 
 /** The caller holds the director lock. */

@@ -53,7 +53,7 @@ const commentOrString =
 const field = /\{[^{}]*(?:\{[^{}]*\}[^{}]*)?\}/g;
 const names = /(\.[\s\\]*)?(?<![\p{L}\p{M}\p{N}_])([\p{L}_][\p{L}\p{M}\p{N}_]*)/gu;
 
-/** They stand for texts: for one such as "r", for the name of a document, and for all others. Python has no such signs. */
+/** For texts such as "r", for the names of documents, and for all other texts. Python has no such signs. */
 const readingMode = '§';
 const documentName = '¤';
 const otherText = '¶';
