@@ -63,8 +63,8 @@ export interface InstalledMarketplaceApp {
   installed_version: string;
   family_id: string;
   variant_id: string;
-  /** Undefined if the app has another version than one of the releases. */
-  release_id: string | undefined;
+  /** Empty if the app has another version than one of the releases. */
+  release_id: string;
 }
 
 export interface PublishAppRequest {

@@ -82,7 +82,7 @@ export function listInstalledMarketplaceApps(): InstalledMarketplaceApp[] {
     const { family_id, variant_id } = source;
     // An import can have taken the place of the release, which can then be installed again.
     const installed = readRelease(resolveAppDir(app_id, 'main'));
-    const release_id = installed ? installed.releaseId : source.release_id;
+    const release_id = installed ? (installed.releaseId ?? '') : source.release_id;
     return { app_id, installed_version, family_id, variant_id, release_id };
   });
 }

@@ -463,7 +463,7 @@ describe('publishing', () => {
     await importApp({ meta }, { 'index.html': 'improved' }, { hooks: { confirmDowngrade } });
     expect(confirmDowngrade.mock.calls).toMatchObject([[{ from_version: '1.0.1' }]]);
     // So the marketplace offers to install the author's own release again.
-    expect(listInstalledMarketplaceApps()).toMatchObject([{ release_id: undefined }]);
+    expect(listInstalledMarketplaceApps()).toMatchObject([{ release_id: '' }]);
     expect(success(await publish(await prepare('1.0.2'))).decision).toMatchObject({
       kind: 'create_release',
       variant_id: published.variant_id,
