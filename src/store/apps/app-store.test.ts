@@ -278,6 +278,21 @@ test('an app made in the builder counts as damaged without its page, and stays g
   expect((await start()).ids()).toEqual([TIMER, appId]);
 });
 
+test('an app with an empty page is damaged, until its page is back', async () => {
+  install(NOTES);
+  const readPage = main.appHtmlRead;
+  main.appHtmlRead = async () => '';
+  const { state } = await start();
+  const damage = { status: 'corrupted', corruption: 'page-missing' };
+  expect(state().getApp(NOTES)).toMatchObject(damage);
+
+  await state().refreshAppFromDisk(NOTES);
+  expect(state().getApp(NOTES)).toMatchObject(damage);
+  main.appHtmlRead = readPage;
+  await state().refreshAppFromDisk(NOTES);
+  expect(state().getApp(NOTES)?.status).toBe('active');
+});
+
 test('a failed placeholder leaves after three seconds unless it is retried, and few survive a restart', async () => {
   const { state } = await start();
   const setPending = (app_id: string, status: PendingApp['status'], ageMs = 0) =>

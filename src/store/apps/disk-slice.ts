@@ -115,8 +115,8 @@ export const createDiskSlice: StateCreator<AppStoreState, [], [], DiskSlice> = (
       await Promise.all(ids.map(async (id) => [id, await loadAppHtml(id)] as const)),
     );
     changeApps((app) => {
-      const html = pages.get(appIdOf(app));
-      return html && lacksPage(app) ? withPackage(app, { html }) : app;
+      const appId = appIdOf(app);
+      return pages.has(appId) && lacksPage(app) ? withPage(app, pages.get(appId)) : app;
     });
   }
 
@@ -169,8 +169,12 @@ export async function listAppsOnDisk(): Promise<ScannedAppEntry[]> {
 /** The entry with the page that is on disk now. */
 export async function loadScannedApp(scanned: ScannedAppEntry): Promise<KivoAppEntry> {
   const html = await loadAppHtml(scanned.appId);
-  return withPackage(normalizeScannedAppForStore(scanned), { html });
+  return withPage(normalizeScannedAppForStore(scanned), html);
 }
+
+/** The scan also lists an app whose page is empty. */
+const withPage = (app: KivoAppEntry, html: string | undefined): KivoAppEntry =>
+  html ? withPackage(app, { html }) : { ...app, status: 'corrupted', corruption: 'page-missing' };
 
 const isDraft = (app: KivoAppEntry) => app.status === 'draft';
 const lacksPage = (app: KivoAppEntry) => app.status === 'active' && !app.package.html;
