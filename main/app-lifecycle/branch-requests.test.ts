@@ -221,7 +221,7 @@ test.each<[string, damage: (folder: string) => void]>([
   ['an empty page', (folder) => writeFiles(folder, { 'start.html': '' })],
   ['no page', (folder) => rmSync(join(folder, 'start.html'))],
   ['half a manifest', (folder) => writeFiles(folder, { 'manifest.json': '{"schema_ver' })],
-])('a stable copy with %s never replaces the branch copy', async (_, damage) => {
+])('a copy with %s never replaces the other one, which repairs it', async (_, damage) => {
   const manifest = { schema_version: 2, id: appId, name: 'A', version: '1.0.0' };
   writeFiles(resolveAppDir(appId), {
     'manifest.json': JSON.stringify({ ...manifest, entry: 'start.html' }),
@@ -230,13 +230,17 @@ test.each<[string, damage: (folder: string) => void]>([
   });
   await invoke('app:merge-branch', appId);
   writeFiles(resolveAppDir(appId), { 'index.html': 'edited' });
-  damage(resolveAppDir(appId, 'main'));
-  expect(await invoke('app:discard-branch', appId)).toMatchObject({
-    ok: false,
-    reason: expect.stringContaining('damaged'),
-  });
-  await invoke('app:merge-branch', appId);
-  expect(await pages()).toEqual(['edited', 'edited']);
+  for (const [damaged, keep, repair] of [
+    ['main', 'app:discard-branch', 'app:merge-branch'],
+    ['branch', 'app:merge-branch', 'app:discard-branch'],
+  ] as const) {
+    damage(resolveAppDir(appId, damaged));
+    const reason = expect.stringContaining('damaged');
+    expect(await invoke(keep, appId)).toMatchObject({ ok: false, reason });
+    await invoke(repair, appId);
+    expect(await invoke(keep, appId)).toMatchObject({ ok: true });
+    expect(await pages()).toEqual(['edited', 'edited']);
+  }
 });
 
 test('an incomplete write of the agent is never merged', async () => {

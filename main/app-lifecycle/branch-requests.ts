@@ -107,8 +107,12 @@ async function runBranchOperation(
   try {
     // A half-applied batch of the agent's writes must not become the stable copy.
     await getFileBroker().settle(id);
-    if (kind === 'discard' && (await isOnlyBranchRunnable(id))) {
-      return await fail('the stable copy is damaged. Merge the branch to repair it');
+    if (await replacesOnlyRunnableCopy(kind, id)) {
+      return await fail(
+        kind === 'merge'
+          ? 'the branch copy is damaged. Discard it to repair it'
+          : 'the stable copy is damaged. Merge the branch to repair it',
+      );
     }
     const execute = kind === 'merge' ? executeMerge : executeDiscard;
     const result = await execute(buildAppLayoutForBranchOps(id), {
@@ -130,10 +134,11 @@ async function runBranchOperation(
   }
 }
 
-/** False without a stable copy, which an interrupted merge may have set aside. */
-async function isOnlyBranchRunnable(id: string): Promise<boolean> {
-  const stable = resolveAppDir(id, 'main');
-  return existsSync(stable) && !(await isRunnable(stable)) && isRunnable(resolveAppDir(id));
+/** False if the copy to be kept is absent: an interrupted operation may have set it aside. */
+async function replacesOnlyRunnableCopy(kind: 'merge' | 'discard', id: string): Promise<boolean> {
+  const [main, branch] = [resolveAppDir(id, 'main'), resolveAppDir(id, 'branch')];
+  const [kept, replaced] = kind === 'merge' ? [branch, main] : [main, branch];
+  return existsSync(kept) && !(await isRunnable(kept)) && isRunnable(replaced);
 }
 
 interface MainState {
