@@ -86,7 +86,7 @@ export const debugTools = [
   }),
   defineTool({
     name: 'debug_simulate',
-    description: `Operates an open app on the user's real data, and stops at the first step that fails. Steps: {type:"click"|"dblclick"|"hover",target}, {type:"type",target,value}, {type:"keypress",key,modifiers?}, {type:"scroll",delta_y,target?}, {type:"drag",from,to}, {type:"upload",target,files}, {type:"wait",event:"selector"|"dom_idle"|"network_idle",selector?}, {type:"assert",kind:"visible"|"enabled",selector}. A target is {selector}, {text} or {xy:{x,y}}. Dialogs are dismissed. Options: timeout_ms, abort_on_navigate.`,
+    description: `Operates an open app on the user's real data, and stops at the first step that fails. Steps: {type:"click"|"dblclick"|"hover",target}, {type:"type",target,value}, {type:"keypress",key,modifiers?}, {type:"scroll",delta_y,target?}, {type:"drag",from,to}, {type:"upload",target,files}, {type:"wait",event:"selector"|"dom_idle"|"network_idle",selector?}, {type:"assert",kind:"visible"|"enabled",selector}. A target is {selector}, {text} or {xy:{x,y}}. Dialogs are dismissed. What the user has typed into a form and not sent is left out of your entry: give it all that it needs. Options: timeout_ms, abort_on_navigate.`,
     phase: 'probing',
     input: z.object({
       app_id: appId,
@@ -144,7 +144,7 @@ export const probeTools = [
   defineTool({
     name: 'probe_app',
     description:
-      'Looks into a live app, which need not be open. The fields of `request` by action: `interaction-batch` {features: [{name, steps: [{type: click|input|wait|readText|scroll, selector, value, ms, deltaY}]}], snapshotAfter?: {querySelectors, storage, consoleErrors}}: the steps run in a copy of the app, data included, which your later probes see too. isolationMode "persistent" changes the app itself, and enters nothing more after a step that fails; `query` {selectors, includeHtml?}; `script` {code, timeoutMs?}, only to read: until a batch has opened such a copy, it runs in the app itself, on the user\'s data; `storage`; `screenshot`; `journeys` {journeys?}: goes through an empty copy as the app\'s journeys.json says, or these in its format.',
+      'Looks into a live app, which need not be open. The fields of `request` by action: `interaction-batch` {features: [{name, steps: [{type: click|input|wait|readText|scroll, selector, value, ms, deltaY}]}], snapshotAfter?: {querySelectors, storage, consoleErrors}}: the steps run in a copy of the app, data included, which your later probes see too. isolationMode "persistent" changes the app itself, and enters nothing more after a step that fails. What the user has typed into a form and not sent is left out of your entry: give it all that it needs; `query` {selectors, includeHtml?}; `script` {code, timeoutMs?}, only to read: until a batch has opened such a copy, it runs in the app itself, on the user\'s data; `storage`; `screenshot`; `journeys` {journeys?}: goes through an empty copy as the app\'s journeys.json says, or these in its format.',
     phase: 'probing',
     input: z.object({
       app_id: appId,
