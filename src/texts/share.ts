@@ -93,7 +93,10 @@ export const shareTexts = defineTexts({
     zh: '已导出「{name}」{version} 版',
   },
   exportedApp: { en: '“{name}” was exported', zh: '已导出「{name}」' },
-  exportedTo: { en: 'The file is at {path}.', zh: '文件位于 {path}。' },
+  exportedTo: {
+    en: 'The file is at {path}. It holds the app without what you have saved in it.',
+    zh: '文件位于 {path}，其中不含你在应用里保存的数据。',
+  },
   exportUnmerged: {
     en: 'The Branch has changes (version {version}) that aren’t merged yet and aren’t in the file.',
     zh: '分支应用（{version} 版）中有尚未合并的修改，文件不包含这些修改。',
