@@ -90,14 +90,21 @@ test('the shell reads where people keep their files, and never beyond', async ()
     expect(await call('dialog:read-file', path), path).toEqual(reply);
   }
   expect(await call('dialog:read-file', note, true)).toEqual({ ok: true, content: 'w6k=' });
-  // A chat of another computer, from which the user data folder was copied.
-  const uploads = join(home, 'data', 'kivoagent', 'uploads');
-  mkdirSync(uploads, { recursive: true });
-  writeFileSync(join(uploads, '1-list.txt'), 'list');
+  // A chat of another computer, from which everything was copied.
+  const [uploads, documents] = [
+    join(home, 'data', 'kivoagent', 'uploads'),
+    join(home, 'Documents'),
+  ];
+  for (const folder of [uploads, documents]) mkdirSync(folder, { recursive: true });
+  for (const file of [join(uploads, '1-list.txt'), join(documents, 'to do.txt')])
+    writeFileSync(file, 'list');
   const list = { ok: true, content: 'list' };
   for (const [old, reply] of [
     ['/home/ann/.config/KivoStrell/kivoagent/uploads/1-list.txt', list],
     ['C:\\Users\\Ann\\KivoStrell\\kivoagent\\uploads\\1-list.txt', list],
+    ['/home/ann/Documents/to do.txt', list],
+    ['C:\\Users\\Ann\\Documents\\to do.txt', list],
+    [join(home, 'to do.txt'), refused],
     ['/home/ann/kivoagent/../../secret.txt', refused],
   ] as const) {
     expect(await call('dialog:read-file', old), old).toEqual(reply);

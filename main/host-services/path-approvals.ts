@@ -1,6 +1,6 @@
 // Which paths the shell page may open, read and write. Without this gate its channels would reach
 // every file of the user's account.
-import { realpathSync } from 'node:fs';
+import { existsSync, realpathSync } from 'node:fs';
 import { mkdtemp } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join, resolve, sep } from 'node:path';
@@ -42,16 +42,23 @@ export function isPathApproved(path: string): boolean {
 }
 
 /**
- * Where the file is, if it may be read, opened and revealed. Chats store whole paths: those of attached
- * files still begin with the old place after the user data folder has been copied to a new one.
+ * Where the file is, if it may be read, opened and revealed. Chats store whole paths, which still begin
+ * with the old place after everything has been copied to a new computer.
  */
 export function findAllowedPath(path: string): string | undefined {
   if (isAllowedPath(path)) return path;
-  const parts = `${path}`.split(/[/\\]/);
+  const moved = findMovedFile(`${path}`);
+  return moved !== undefined && isAllowedPath(moved) ? moved : undefined;
+}
+
+function findMovedFile(path: string): string | undefined {
+  const parts = path.split(/[/\\]/);
   const at = parts.lastIndexOf('kivoagent');
-  if (at < 0) return undefined;
-  const moved = join(getUserDataDir(), ...parts.slice(at));
-  return isAllowedPath(moved) ? moved : undefined;
+  if (at >= 0) return join(getUserDataDir(), ...parts.slice(at));
+  // The agent hands its files over into the user's documents.
+  const name = parts.at(-1) ?? '';
+  const moved = join(findUserFolder('documents'), name);
+  return !existsSync(path.slice(0, -name.length)) && existsSync(moved) ? moved : undefined;
 }
 
 /** Symbolic links are resolved first. */
