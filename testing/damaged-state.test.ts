@@ -197,10 +197,20 @@ test('a start reports what was lost since the last quit, and nothing after a cra
   }
 
   // Copied to another computer without the folder beside it.
-  await writeFile(join(getUserDataDir(), '.kivostrell/app-data/.secret-store-key'), 'key');
-  recordStateFiles();
-  await rm(join(getUserDataDir(), '.kivostrell'), { recursive: true });
-  expect(start()).toEqual(['secrets-missing']);
+  const secrets = join(getUserDataDir(), '.kivostrell/app-data');
+  for (const keyThere of [undefined, 'its own key']) {
+    const file = join(secrets, 'app.a/secrets/token.v2.json');
+    await mkdir(dirname(file), { recursive: true });
+    await writeFile(join(secrets, '.secret-store-key'), 'key');
+    await writeFile(file, '{}');
+    recordStateFiles();
+    await rm(secrets, { recursive: true });
+    if (keyThere) {
+      await mkdir(secrets);
+      await writeFile(join(secrets, '.secret-store-key'), keyThere);
+    }
+    expect(start(), keyThere).toEqual(['secrets-missing']);
+  }
 });
 
 test('a backup that is copied over the files of a crash is what the next start finds', async () => {

@@ -1,11 +1,13 @@
 // A deleted or emptied file looks like first use to its reader. So the state files are listed at
 // quit, and compared with that list before the next start touches them. The list is used only once:
 // whatever the running program removes is never missed, and after a crash nothing is compared.
+import { createHash } from 'node:crypto';
 import {
   closeSync,
   existsSync,
   globSync,
   openSync,
+  readFileSync,
   readSync,
   renameSync,
   rmSync,
@@ -74,7 +76,10 @@ export function checkStateFiles(): { isBrowserProfileDamaged: boolean } {
   const lostSecrets = find('secrets', isGone);
   const secretsFolder = groups.secrets.getRoot();
   // It is outside the user data folder, so it can be forgotten when that is copied to another computer.
-  const isFolderLost = lostSecrets.length > 0 && !existsSync(secretsFolder);
+  // There, the program may have made another one, whose key can't read single files from here.
+  const keyHash = hashSecretKey();
+  const isFolderOther = !existsSync(secretsFolder) || (keyHash && keyHash !== inventory.keyHash);
+  const isFolderLost = lostSecrets.length > 0 && isFolderOther;
   if (isFolderLost) reportDamagedFile({ kind: 'secrets-missing', path: secretsFolder });
   for (const { path } of [...find('userData', isGone), ...(isFolderLost ? [] : lostSecrets)]) {
     console.warn(`[state] ${path} is missing or empty`);
@@ -108,7 +113,7 @@ export function recordStateFiles(): void {
     .map(({ file, path }) => [file, timeOf(path)]);
   lists.closedDatabases = Object.fromEntries(closedDatabases);
   try {
-    replaceFileSync(getInventoryFile(), JSON.stringify(lists));
+    replaceFileSync(getInventoryFile(), JSON.stringify({ ...lists, keyHash: hashSecretKey() }));
   } catch (error) {
     console.warn('[state] the list of state files was not saved:', messageOf(error));
   }
@@ -129,6 +134,12 @@ function setForeignLogsAside(closedDatabases: unknown): void {
     rmSync(`${path}-shm`, { force: true });
     console.warn(`[state] ${path} is from a backup; the log of the replaced one is now ${kept}`);
   }
+}
+
+/** Undefined if there is no key. */
+function hashSecretKey(): string | undefined {
+  const file = join(groups.secrets.getRoot(), '.secret-store-key');
+  return sizeOf(file) ? createHash('sha256').update(readFileSync(file)).digest('hex') : undefined;
 }
 
 /** Other damage is left to the file's reader. */

@@ -26,8 +26,8 @@ export const shellTexts = defineTexts({
     zh: '文件 {name} 已被删除或清空，KivoStrell 将使用能够恢复的内容继续运行。如有备份，请退出后将其还原到 {path}',
   },
   secretsMissing: {
-    en: 'Your saved keys and logins are gone, because their folder is missing. If you have it in a backup or on another computer, quit and copy it to {path}. Otherwise, enter them again.',
-    zh: '保存密钥和登录信息的文件夹已丢失。如果备份或另一台电脑上还有该文件夹，请退出后将其复制到 {path}；否则请重新输入。',
+    en: 'Your saved keys and logins are gone, because their folder was deleted, or not copied from your other computer. If you still have it, quit and copy it over {path}. Otherwise, enter them again.',
+    zh: '保存密钥和登录信息的文件夹已被删除，或没有从另一台电脑复制过来。如果仍有该文件夹，请退出后用它覆盖 {path}；否则请重新输入。',
   },
   permissionsMissing: {
     en: 'The permissions that you had switched off for your apps are on again, because the file that stored them is gone. Check what each app may do, or quit and restore a backup to {path}',
