@@ -9,10 +9,10 @@ type Reply = { ok: true } | { ok: false; error?: string };
 /** False outside the desktop, where there are no app files. */
 export const hasDesktopAppDiskApi = (): boolean => desktopAPI()?.appHtmlRead !== undefined;
 
-/** Undefined when the page is missing or empty. */
+/** Undefined when the page is missing or could not be read. */
 export async function loadAppHtml(appId: string): Promise<string | undefined> {
   try {
-    return (await desktopAPI()?.appHtmlRead?.(appId)) || undefined;
+    return (await desktopAPI()?.appHtmlRead?.(appId)) ?? undefined;
   } catch (error) {
     console.error(`[app-store] reading the page of ${appId} failed:`, messageOf(error));
     return undefined;

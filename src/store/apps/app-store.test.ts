@@ -291,6 +291,9 @@ test('an app with an empty page is damaged, until its page is back', async () =>
   main.appHtmlRead = readPage;
   await state().refreshAppFromDisk(NOTES);
   expect(state().getApp(NOTES)?.status).toBe('active');
+
+  main.appHtmlRead = async () => null;
+  expect((await start()).state().getApp(NOTES)?.status, 'not read').toBe('active');
 });
 
 test('a failed placeholder leaves after three seconds unless it is retried, and few survive a restart', async () => {

@@ -172,9 +172,11 @@ export async function loadScannedApp(scanned: ScannedAppEntry): Promise<KivoAppE
   return withPage(normalizeScannedAppForStore(scanned), html);
 }
 
-/** The scan also lists an app whose page is empty. */
+/** The scan also lists an app whose page is empty. One that cannot be read now may be whole. */
 const withPage = (app: KivoAppEntry, html: string | undefined): KivoAppEntry =>
-  html ? withPackage(app, { html }) : { ...app, status: 'corrupted', corruption: 'page-missing' };
+  html === ''
+    ? { ...app, status: 'corrupted', corruption: 'page-missing' }
+    : withPackage(app, { html });
 
 const isDraft = (app: KivoAppEntry) => app.status === 'draft';
 const lacksPage = (app: KivoAppEntry) => app.status === 'active' && !app.package.html;
