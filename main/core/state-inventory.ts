@@ -77,8 +77,8 @@ export function checkStateFiles(): { isBrowserProfileDamaged: boolean } {
   const secretsFolder = groups.secrets.getRoot();
   // It is outside the user data folder, so it can be forgotten when that is copied to another computer.
   // There, the program may have made another one, whose key can't read single files from here.
-  const keyHash = hashSecretKey();
-  const isFolderOther = !existsSync(secretsFolder) || (keyHash && keyHash !== inventory.keyHash);
+  const [before, now] = [inventory.keyHash, hashSecretKey()];
+  const isFolderOther = !existsSync(secretsFolder) || (before && now && before !== now);
   const isFolderLost = lostSecrets.length > 0 && isFolderOther;
   if (isFolderLost) reportDamagedFile({ kind: 'secrets-missing', path: secretsFolder });
   for (const { path } of [...find('userData', isGone), ...(isFolderLost ? [] : lostSecrets)]) {
