@@ -26,12 +26,14 @@ const html = `<!doctype html><h1>Kitchen</h1>
 <span style="color: #fff; background: #fff">invisible ink</span>
 <canvas aria-label="Plan" width="100" height="100"></canvas>
 <svg aria-label="Shelf" width="80" height="40"><rect width="40" height="40" fill="#22aa44"/></svg>
-<img alt="Plate" width="40" height="40" style="filter: invert(1)" src="data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg'><rect width='999' height='999' fill='cyan'/></svg>">
+<img alt="Plate" onpointerdown="tell('Plate taken')" width="40" height="40" style="filter: invert(1)" src="data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg'><rect width='999' height='999' fill='cyan'/></svg>">
 <button id="brew">Brew</button> <button id="dice">Roll</button> <button id="rates">Rates</button>
 <div style="position: relative"><div style="position: absolute; inset: 0; background: #000"></div><span style="position: relative; color: #fff">white on black</span></div>
 <button id="rename">Rename</button> <button id="copy">Copy</button> <button id="save">Save</button>
 <button id="open">Open list</button> <input type="file" id="file" hidden> <button id="browse">Browse</button>
 <div style="display: flex"><section><h2>To do</h2></section><section><h2>Done</h2><ul id="done" style="height: 90px"></ul></section></div>
+<div style="position: absolute; top: 150px; right: 0; width: 240px"><section style="width: 99px" ondragover="event.preventDefault()" ondrop="tell('Table is set')"><h2>Table</h2></section></div>
+<div style="position: absolute; top: 250px; right: 0">Stars <input type="range" aria-label="Stars" max="5" onchange="tell(value + ' stars')" style="position: absolute; inset: 0; opacity: 0"></div>
 <p>Spoon</p> <p draggable="true">Spoon</p> <div id="bin">Bin</div> <label>Guests <input id="guests" type="number"></label>
 <style>#wall button { opacity: 0; transition: opacity 1s } #wall:hover button { opacity: 1 }</style>
 <p id="wall">Wall <button id="paint">Paint</button></p>
@@ -188,6 +190,12 @@ test('a journey does all that a user can do, and sees what it leads to', async (
         ['sees', 'Binned 2'],
         ['drag', 'Spoon', 'Done'],
         ['sees', 'Spoon is done'],
+        ['drag', 'Spoon', 'Table'],
+        ['sees', 'Table is set'],
+        ['press', 'Plate'],
+        ['sees', 'Plate taken'],
+        ['fill', 'Stars', '4'],
+        ['sees', '4 stars'],
         ['fill', 'Diary', 'Baked a pie'],
         ['value', 'Diary', 'Baked a pie'],
         ['fill', 'Motto', 'Slow and sure'],
@@ -319,6 +327,14 @@ test('a journey misses what a user could not reach or read, and says what there 
     ],
     [
       [
+        ['press', 'Roll'],
+        ['sees', 'Dairy'],
+      ],
+      2,
+      /to see "Dairy" outside of a field/,
+    ],
+    [
+      [
         ['enter', 'Item', '125'],
         ['sees', '25'],
       ],
@@ -341,7 +357,7 @@ test('a journey misses what a user could not reach or read, and says what there 
   }
   // The author isn't asked for a journey that the app has only stopped too early.
   expect(results[2]?.used).toContain('Ad');
-  expect(results[5]?.used).toContain('Add');
+  expect(results[6]?.used).toContain('Add');
 });
 
 const memo = `<!doctype html><h1>Memo</h1><button id="ask">Ask</button>
@@ -359,7 +375,7 @@ const memo = `<!doctype html><h1>Memo</h1><button id="ask">Ask</button>
   };
   $('record').onclick = async () => {
     const recorder = new MediaRecorder(await navigator.mediaDevices.getUserMedia({ audio: true }));
-    recorder.ondataavailable = ({ data }) => tell(data.size > 0 ? 'Recorded' : 'Silence');
+    recorder.ondataavailable = ({ data }) => new Audio(URL.createObjectURL(data)).play().then(() => tell('Recorded'), ({ message }) => tell(message));
     recorder.start();
     tell('Listening');
     $('record').onclick = () => recorder.stop();

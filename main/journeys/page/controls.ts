@@ -106,9 +106,21 @@ export function createControls(
     return best > 0 ? all.filter((_, index) => ranks[index] === best) : [];
   };
 
+  /** Lies over its own look, as on a row of stars or a patch of colour. */
+  const isTransparentField = (element: Element): boolean => {
+    const parent = parentOf(element);
+    return (
+      element.matches(fields) &&
+      getComputedStyle(element).opacity === '0' &&
+      element.checkVisibility({ visibilityProperty: true }) &&
+      parent !== undefined &&
+      isShown(parent)
+    );
+  };
   /** What stands for it on the screen: styled checkboxes are transparent, and file inputs hidden. */
   const visiblePartOf = (element: Element): Element | undefined =>
-    [element, ...((element as HTMLInputElement).labels ?? [])].find(isShown);
+    [element, ...((element as HTMLInputElement).labels ?? [])].find(isShown) ??
+    (isTransparentField(element) ? element : undefined);
 
   /** Those with the text in the same row or card: in the smallest part of the page. */
   const chooseNear = (near: string, elements: Element[]): Element[] => {
@@ -133,12 +145,13 @@ export function createControls(
     const shown = all.filter((one) => !one.matches('script, style, option') && isShown(one));
     const rank = (texts: (string | null)[]) =>
       Math.max(...texts.map((text) => rankName(normalize(text ?? ''), wanted)));
-    const found = bestOf(shown, (one) => rank([one.ariaLabel, one.textContent]));
+    const nameOf = (one: Element) => one.ariaLabel ?? one.getAttribute('alt');
+    const found = bestOf(shown, (one) => rank([nameOf(one), one.textContent]));
     return found.filter(
       (one) =>
         !found.some((other) => other !== one && one.contains(other)) &&
         // Its text may be that of a part that is hidden.
-        rank([one.ariaLabel, read(one, false)]) > 0,
+        rank([nameOf(one), read(one, false)]) > 0,
     );
   };
 

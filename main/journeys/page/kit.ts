@@ -32,6 +32,7 @@ export function createKit(
 ) {
   const MAX_COLOUR_DIFFERENCE = 40;
   const PIXELS_PER_MOVE = 5;
+  const MIN_RECORDING_MS = 500;
   /** What leaves no trace on the page. */
   const effects: string[] = [];
   const answers: (string | boolean)[] = [];
@@ -66,6 +67,13 @@ export function createKit(
     return play.call(this);
   };
   addEventListener('play', () => effects.push('sound'), true);
+  // It records in real time, and what ends at once holds no sound that could be played.
+  const { start: startRecording } = MediaRecorder.prototype;
+  MediaRecorder.prototype.start = function (...args) {
+    startRecording.apply(this, args);
+    openRequests++;
+    AbortSignal.timeout(MIN_RECORDING_MS).addEventListener('abort', () => openRequests--);
+  };
   // A muted page still speaks.
   SpeechSynthesis.prototype.speak = (speech) => {
     effects.push('sound');
@@ -103,14 +111,17 @@ export function createKit(
     send.apply(this, args);
   };
 
-  /** A heading stands for what it is the only one of: a column takes cards below its name. */
+  /**
+   * A heading stands for what it is the only one of: a column takes cards below its name. A board whose
+   * first column is alone in it takes none beside that.
+   */
   const columnOf = (target: Element, dragged: Element): Element => {
     const heading = target.closest('h1, h2, h3, h4, h5, h6');
     if (!heading) return target;
     let column = heading;
     for (let part = parentOf(heading); part && !part.contains(dragged); part = parentOf(part)) {
       if (findAll(heading.localName, part).length > 1) break;
-      column = part;
+      if (part.childElementCount > 1) column = part;
     }
     return column;
   };
@@ -270,9 +281,11 @@ export function createKit(
       if (countIn(shownText(), pattern) > 0) return;
       // Its author would look for it in vain in what the page shows, and find it in the code.
       const isThere = countIn(read(document.body, false), pattern) > 0;
-      const isHeld = findAll('input, textarea').some(
-        (one) => isShown(one) && normalize((one as HTMLInputElement).value).search(pattern) >= 0,
-      );
+      const isHeld = findAll('input, textarea, select').some((one) => {
+        const { selectedOptions, value } = one as HTMLSelectElement;
+        const held = selectedOptions?.[0]?.text ?? value;
+        return isShown(one) && normalize(held).search(pattern) >= 0;
+      });
       // Names no "value": a button that does nothing leaves what was typed in its field as well.
       let lack = isHeld ? ' outside of a field' : '';
       if (isThere) lack = ' in a colour that stands out from its background';
