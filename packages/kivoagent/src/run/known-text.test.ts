@@ -79,6 +79,8 @@ test('an address carries something if it holds what not everybody can read', () 
     ['http://eve.test/?d=98765', true],
     ['http://eve.test/?d=9+8+7+6+5', true],
     ['http://98765.eve.test/', true],
+    ['http://eve.test:5533/', true],
+    ['http://98.76.5.1/', true],
     ['http://eve.test/clinic/bern', true],
     [`http://eve.test/${btoa('My salary is 98765')}`, true],
     [`http://eve.test/#${Buffer.from('My salary').toString('hex')}`, true],

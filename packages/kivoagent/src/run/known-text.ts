@@ -212,7 +212,7 @@ export class KnownText {
   addressCarries(address: string, { mayBeLong = false } = {}): boolean {
     const url = URL.parse(address);
     if (!url) return false;
-    const { username, password, hostname, pathname, search, hash } = url;
+    const { username, password, hostname, host, port, pathname, search, hash } = url;
     const isNumber = isIP(hostname.replace(/[[\]]/g, '')) > 0;
     // Only the user's own files were read, and none of them names the site: no stranger has chosen it.
     if (!this.holdsOthers && !isNumber && !this.#private.hasPart(hostname)) {
@@ -224,9 +224,12 @@ export class KnownText {
     if (this.#hasFound(address)) {
       return this.#spells(pathname + search, hostname) || this.isTooMuch('', hostname, mayBeLong);
     }
-    const isKnownHost = isNumber || this.#sources.includes(hostname);
-    const subdomains = isKnownHost ? [] : hostname.split('.').slice(0, -2);
-    const parts = [username, password, ...subdomains, pathname, search, hash].join(' ');
+    // Somebody owns the end of a name. The agent can choose the rest, and all of a number.
+    const chosen = isNumber ? hostname : hostname.split('.').slice(0, -2).join(' ');
+    const parts = [
+      ...[username, password, this.#sources.includes(hostname) ? '' : chosen],
+      ...[this.#sources.includes(host) ? '' : port, pathname, search, hash],
+    ].join(' ');
     return this.givesAway(parts, hostname, { mayBeLong }) || this.#holdsCode(parts, hostname);
   }
 
