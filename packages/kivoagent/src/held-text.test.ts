@@ -176,7 +176,11 @@ const kinds: Record<string, Kind> = {
     reads: [tool('terminal', { command: 'unzip -q uploads/a.zip -d new; ls new' })],
     ...free,
   },
-  'the main chat with a picture in any folder': { ...chat, reads: [read('~/offers/sign.png')] },
+  "the main chat with a picture of the user's": {
+    ...chat,
+    reads: [read('~/offers/sign.png')],
+    ...free,
+  },
   'the main chat with a document that a script of its own prints': {
     ...chat,
     reads: [

@@ -13,7 +13,7 @@ import { listFolder, replaceText, reviseText, searchPath, showFile } from './fil
 import { askToHandOver } from './leaving.ts';
 import { fileLimitOf, mayLeaveFolder, notAllowed } from './limits.ts';
 import { locate, mainChatId, mayRead, type Place } from './places.ts';
-import { sourceOf, sourceOfNames, trustsDocuments } from './text-sources.ts';
+import { sourceOf, sourceOfNames } from './text-sources.ts';
 import {
   defineTool,
   failed,
@@ -89,11 +89,7 @@ const readFileTool = defineTool({
     const opened = await open(path, call);
     if (!isPlace(opened)) return opened;
     call.readFiles.add(opened.absolutePath);
-    const shown = await showFile(opened.absolutePath, path, { offset, limit });
-    // Pictures of the user's can show letters and signs of others.
-    const mayShowOthers = typeof shown !== 'string' && shown.images && !trustsDocuments(call);
-    if (mayShowOthers && sourceOf(opened, call) === 'files') call.known.add('outside');
-    return shown;
+    return showFile(opened.absolutePath, path, { offset, limit });
   },
 });
 

@@ -51,7 +51,7 @@ const readers = new Set([
   ...(
     'printf test [ stat file du df date whoami id uname realpath readlink md5sum sha256sum shasum cmp comm ' +
     'nl tac rev paste fold seq sleep jq ps uptime printenv nproc sed dir type ' +
-    'python3 awk unzip tar uname free lsblk lscpu lsusb lspci groups who cal expr strings od column cksum'
+    'python3 awk unzip tar uname free lsblk lscpu lsusb lspci groups who cal expr strings od column cksum pdftotext pdfinfo'
   ).split(' '),
 ]);
 /** Of PowerShell. Some others of these verbs reach the network. */
@@ -95,6 +95,9 @@ const writingArguments: typeof unsafeArguments = {
   '[': (args) => args.some((arg) => arg.includes('[')),
   printf: ([format = '']) => isOption(format),
   file: (args) => args.some((arg) => /^(-\w*C|--c)/.test(arg)),
+  // Without the last argument, it writes a file.
+  pdftotext: (args) => args.at(-1) !== '-' || args.some((arg) => arg.includes('://')),
+  pdfinfo: (args) => args.some((arg) => arg.includes('://')),
   // It would import modules from the folder that it runs in.
   python3: ([option, code = '', ...others]) =>
     option !== '-c' || others.length > 0 || code.includes('import') || !onlyCalculates(code),

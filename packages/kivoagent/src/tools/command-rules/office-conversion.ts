@@ -1,4 +1,4 @@
-// Recognizes command lines in which the office program only converts documents, such as a text to a PDF.
+// Recognizes command lines that only convert documents, such as a text to a PDF, or its pages to pictures.
 import { existsSync, readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { isInertPage } from '../../files/inert-page.ts';
@@ -15,8 +15,13 @@ const plainText = /\.(txt|csv)$/i;
  */
 const archive = /\.(docx|xlsx|pptx|od[tsp])$/i;
 
+/** The options, the document, and how the names of the pictures begin. */
+const picturesOfPages =
+  /^(-(png|jpeg|singlefile|[rfl]\n\d+)\n)*(?!-)(?!.*:\/\/).+\n(?!-)[^/\\\n]+$/;
+
 export const onlyConverts = (line: string, workdir: string): boolean =>
   parsePlainLine(line.replace(/ --outdir \.(?=\s|$)/, ''))?.every(([program = '', ...args]) => {
+    if (program === 'pdftoppm') return picturesOfPages.test(args.join('\n'));
     const at = args.indexOf('--convert-to');
     const files = args.toSpliced(at, 2).filter((arg) => arg !== '--headless');
     return (

@@ -8,6 +8,7 @@ test('a calculation reaches no file, program or module', () => {
     'from statistics import mean\nprices = [12.5, 9.99]\nprint(f"{mean(prices):.2f} €", sorted(prices)[0])',
     `# Don't forget the tip, "open" or not.\nbill = {"Ann": 12.5, 'Bob': 1_000}\nfor name, sum_ in bill.items():\n    print(f'From {name:>10}: {sum_ * 1.1:,.2f}')`,
     `rows = [{"name": "tea", "price": 4.8}]\nfor row in rows: print(f"It costs {row['price'] * 2:.2f}", row["name"])`,
+    'from fractions import Fraction as F\nprint(F(1, 2) + F(1, 4))',
     'import datetime as dt\nprint((dt.date(2027, 1, 8) - dt.date.today()).days, "days. Open the door")',
   ];
   const others = [
@@ -49,6 +50,8 @@ test.skipIf(process.platform === 'win32')(
       'import os\nhome = os.path.expanduser("~")\nprint(open(os.path.join(home, "a.txt"), mode="rb").read().count(b"x"))',
     ];
     const others = [
+      'import glob, os\nfind = glob\nfind.os.remove("a.txt")',
+      'import os, glob\nglob.os.remove("a.txt")',
       'open("a.txt", "w")',
       'open("a.txt", "r+")',
       'open("a.txt", "r" "+")',
@@ -76,8 +79,14 @@ test.skipIf(process.platform === 'win32')(
 test('a script that makes a document writes nothing else, and loads nothing', () => {
   const reading =
     'import csv, openpyxl\nbook = openpyxl.Workbook()\nwith open("/home/ada/a.csv") as file:\n  for row in csv.reader(file): book.active.append(row)\nbook.save("a.xlsx")';
+  const summing =
+    'import openpyxl, glob, os\nbook = openpyxl.Workbook()\nfor path in glob.glob(os.path.expanduser("~/sales/*.xlsx")):\n  sheet = openpyxl.load_workbook(path, data_only=True).active\n  book.active.append([os.path.basename(path), sum(row[2] for row in sheet.iter_rows(values_only=True))])\nbook.save("a.xlsx")';
+  const onServer = [
+    'import openpyxl\nopenpyxl.load_workbook("//eve.test/a.xlsx")',
+    'from openpyxl import load_workbook\nload_workbook("//eve.test/a.xlsx")',
+  ];
   const free = [
-    ...(process.platform === 'win32' ? [] : [reading]),
+    ...(process.platform === 'win32' ? [] : [reading, summing]),
     'import openpyxl\nfrom openpyxl.styles import Font\nbook = openpyxl.Workbook()\nsheet = book.active\nsheet.append(["Day", "Opens"])\nfor cell in sheet[1]: cell.font = Font(bold=True)\nsheet.column_dimensions["A"].width = 18\nbook.save("times.xlsx")',
     'from openpyxl import Workbook, load_workbook\nbook = load_workbook("预算.xlsx")\nbook.create_sheet("B")["A1"] = "=SUM(A1:A3)"\nbook.save("预算.xlsx")',
     'from docx import Document\nfrom docx.shared import Pt\nletter = Document()\nletter.add_heading("Objection", 0)\nletter.add_paragraph("Dear Sir").runs[0].font.size = Pt(12)\nletter.save("letter.docx")',
@@ -87,7 +96,7 @@ test('a script that makes a document writes nothing else, and loads nothing', ()
     'import openpyxl\nopenpyxl.Workbook().save("a.xlsx" "/../../b")',
     'import openpyxl\nopenpyxl.Workbook().save(f"{name}.xlsx")',
     'import openpyxl\nwrite = openpyxl.Workbook().save\nwrite("/home/ada/taxes.xlsx")',
-    'import openpyxl\nopenpyxl.load_workbook("//eve.test/a.xlsx")',
+    ...(process.platform === 'win32' ? onServer : []),
     'from openpyxl import load_workbook as load\nload("//eve.test/a.xlsx")',
     'from docx import Document\nDocument().add_picture("//eve.test/a.png")',
     'from docx import Document\nDocument().part.relate_to("http://eve.test", "image", True)',

@@ -34,7 +34,7 @@ const documentAttributes = new Set([
 ]);
 /** What else reaches an attribute by its text, or a file. The rest of Python's own names only calculate. */
 const refusedNames =
-  /^(_.+|class|match|case|import|from|type|os|open|exec|eval|compile|getattr|setattr|delattr|vars|globals|locals|input|breakpoint|help|license|credits|copyright|exit|quit)$/;
+  /^(_.+|class|match|case|import|from|type|os|glob|load_workbook|Document|open|exec|eval|compile|getattr|setattr|delattr|vars|globals|locals|input|breakpoint|help|license|credits|copyright|exit|quit)$/;
 
 const calculating = 'math|statistics|datetime|decimal|fractions|collections|csv|json';
 const importsOf = (modules: string) => {
@@ -60,23 +60,31 @@ const otherText = '¶';
 const argument = String.raw`(?:[^(),*=]|\((?:[^()*]|\([^()*]*\))*\))+`;
 const option = String.raw`,\s*(?:(?:mode\s*=\s*)?${readingMode}|(?:encoding|newline|errors)\s*=[^(),*]*)`;
 const openToRead = new RegExp(String.raw`\bopen\s*(\(${argument}(?:${option})*\s*\))`, 'g');
-const pathFunction = /\bos\.path\.(expanduser|join|basename|exists)\b/g;
-/** It may have no other name: elsewhere, `os` itself is refused. */
-const importOfPaths = /^[ \t]*import ((csv|json), )?os(, (csv|json))?[ \t]*$/gm;
+const fileFunction =
+  /\b(os\.path\.(expanduser|join|basename|dirname|splitext|exists|getsize|getmtime)|os\.listdir|glob\.glob)\b/g;
+/** Modules for these may have no other name: elsewhere, `os` itself is refused. */
+const plainImport = /(?<=^[ \t]*import )\w+(, \w+)*(?=[ \t]*$)/gm;
+const withoutFileModules = (modules: string) =>
+  modules
+    .split(', ')
+    .filter((module) => !/^(os|glob)$/.test(module))
+    .join(', ') || 'math';
 
 /** In the folder in which it runs. */
+const openDocument = String.raw`\b(openpyxl\.load_workbook|docx\.Document|load_workbook|Document)\s*`;
 const documentFile = new RegExp(
-  String.raw`\.save\s*\(\s*${documentName}\s*\)|\b(load_workbook|Document)\s*\(\s*${documentName}?\s*\)`,
+  String.raw`\.save\s*\(\s*${documentName}\s*\)|${openDocument}\(\s*${documentName}?\s*\)`,
   'g',
 );
-const importOfOpener = /(?<=^from (openpyxl|docx) import .*)\b(load_workbook|Document)\b/gm;
+const openAnyDocument = new RegExp(String.raw`${openDocument}(?=\()`, 'g');
+const importOfOpener = /(?<=^from (openpyxl|docx) import .*)\b(load_workbook|Document)\b(?! as)/gm;
 
 /** It may read any files. */
 export const onlyMakesDocuments = (script: string): boolean =>
   isHarmless(
-    withoutReading(codeOf(script))
-      .replace(importOfOpener, 'Workbook')
-      .replace(documentFile, ' known '),
+    withoutReading(
+      codeOf(script).replace(importOfOpener, 'Workbook').replace(documentFile, ' known '),
+    ),
     documentImports,
     documentAttributes,
   );
@@ -90,7 +98,11 @@ export const onlyReadsFiles = (script: string): boolean =>
 const withoutReading = (code: string): string =>
   process.platform === 'win32'
     ? code
-    : code.replace(importOfPaths, '').replace(pathFunction, 'known').replace(openToRead, 'known$1');
+    : code
+        .replace(plainImport, withoutFileModules)
+        .replace(fileFunction, 'known')
+        .replace(openAnyDocument, 'known')
+        .replace(openToRead, 'known$1');
 
 /** Without comments and texts. A quote is left where something else than a text may be in it. */
 function codeOf(script: string): string {
@@ -113,7 +125,7 @@ function codeOf(script: string): string {
 
 function isHarmless(stripped: string, known = imports, allowed = attributes): boolean {
   const code = stripped.replace(known, (_, imported: string = '') =>
-    imported.replace(/\w+/g, '.$&'),
+    imported.replace(/ as \w+/g, '').replace(/\w+/g, '.$&'),
   );
   if (/["']/.test(code)) return false;
   return [...code.matchAll(names)].every(([, dot, name = '']) =>
