@@ -49,6 +49,18 @@ test('a socket file that a crash has left behind is replaced, by one of several 
   holders[0]?.();
 });
 
+test('a launch fails while another computer uses the profile over the network', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'profile-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const release = await holdProfile(folder, () => true);
+  // From there, its socket looks like one that a crash has left behind.
+  rmSync(join(folder, 'instance'));
+  leaveStaleSocket(folder);
+  await expect(holdProfile(folder, () => true)).rejects.toThrow('another computer');
+  release?.();
+  (await holdProfile(folder, () => true))?.();
+});
+
 test('a launch fails if it cannot write in the profile that a crash has left locked', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'profile-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));

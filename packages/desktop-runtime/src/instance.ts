@@ -13,6 +13,7 @@ import {
 import { connect, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { DatabaseSync } from 'node:sqlite';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 export interface OtherLaunch {
@@ -26,6 +27,8 @@ type AcceptLaunch = (launch: OtherLaunch) => boolean;
 const RETRY_MS = 100;
 const MAX_SOCKET_PATH = 103;
 const SQLITE_BUSY = 5;
+/** Locked while the program runs, which other computers also see if the folder is on a network. */
+const OWNER_FILE = 'instance-owner';
 /** More than any system allows for arguments. */
 const MAX_MESSAGE_LENGTH = 4 * 2 ** 20;
 
@@ -39,7 +42,13 @@ export async function holdProfile(
   const name = socketName(profileFolder);
   for (;;) {
     const server = await listen(name, acceptLaunch);
-    if (server) return () => server.close();
+    if (server) {
+      const lock = await lockFile(join(profileFolder, OWNER_FILE)).catch(() => undefined);
+      return () => {
+        lock?.close();
+        server.close();
+      };
+    }
     const launch: OtherLaunch = { args: process.argv.slice(2), workingFolder: process.cwd() };
     const answer = await notify(name, launch);
     if (answer === 'heard') return undefined;
@@ -68,15 +77,17 @@ function socketName(profileFolder: string): string {
  * quicker one has replaced the stale file.
  */
 async function removeStale(file: string, profileFolder: string): Promise<void> {
-  const { DatabaseSync } = await import('node:sqlite');
-  let lock: InstanceType<typeof DatabaseSync> | undefined;
+  let lock: DatabaseSync | undefined;
+  let isElsewhere = false;
   try {
-    lock = new DatabaseSync(join(profileFolder, 'instance-lock'));
-    lock.exec('BEGIN IMMEDIATE');
+    lock = await lockFile(join(profileFolder, 'instance-lock'));
     const error = await new Promise<NodeJS.ErrnoException | undefined>((resolve) => {
       const socket = connect(file, () => resolve(socket.end() && undefined)).on('error', resolve);
     });
-    if (error?.code === 'ECONNREFUSED') rmSync(file, { force: true });
+    if (error?.code === 'ECONNREFUSED') {
+      isElsewhere = await isLocked(join(profileFolder, OWNER_FILE));
+      if (!isElsewhere) rmSync(file, { force: true });
+    }
     // Another user, such as root, has left it there or still runs the program on this profile.
     if (error?.code === 'EACCES') throw error;
   } catch (error) {
@@ -87,6 +98,31 @@ async function removeStale(file: string, profileFolder: string): Promise<void> {
     await sleep(RETRY_MS);
   } finally {
     lock?.close();
+  }
+  if (isElsewhere)
+    throw new Error('It runs on another computer that uses the same folder. Quit it there first.');
+}
+
+/** Until the returned database is closed, or the process ends. */
+async function lockFile(file: string, timeout = 0): Promise<DatabaseSync> {
+  const { DatabaseSync } = await import('node:sqlite');
+  const lock = new DatabaseSync(file, { timeout });
+  try {
+    lock.exec('BEGIN IMMEDIATE');
+    return lock;
+  } catch (error) {
+    lock.close();
+    throw error;
+  }
+}
+
+async function isLocked(file: string): Promise<boolean> {
+  try {
+    // A process that is just ending closes its socket first.
+    (await lockFile(file, 1000)).close();
+    return false;
+  } catch (error) {
+    return (error as { errcode?: number }).errcode === SQLITE_BUSY;
   }
 }
 
