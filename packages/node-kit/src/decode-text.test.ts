@@ -28,6 +28,18 @@ test('text is decoded by its bytes, and by the language of the system where they
     ['4368616973652062726f6482652085206c27827482', 'en-US', "Chaise brodée à l'été", 'cp850'],
     ['c4d0 2c c5ae', 'zh-CN', '男,女', 'gb18030'],
     ['50b361746e6f9ce6206b617274b9', 'en-US', 'Płatność kartą', 'windows-1250'],
+    [
+      '313ba67769ea746f73b36177612047b1736b610a323b4a61b62c20bc72f364b36f',
+      'en-US',
+      '1;Świętosława Gąska\n2;Jaś, źródło',
+      'iso-8859-2',
+    ],
+    [
+      '4a6de96e6f3b50f8ed6a6d656eed0a4d696c6fb93b44766ff8e16b0aa9e1726b613bc865726ee1',
+      'en-US',
+      'Jméno;Příjmení\nMiloš;Dvořák\nŠárka;Černá',
+      'iso-8859-2',
+    ],
     ['d4e0ece8ebe8ff3bc8e2e0edeee2e0', 'en-US', 'Фамилия;Иванова', 'windows-1251'],
     ['c5f0feedf5ecef3bcddfeaeff2', 'en-US', 'Επώνυμο;Νίκος', 'windows-1253'],
     ['eef9e9eee43be3e9f8e4', 'en-US', 'משימה;דירה', 'windows-1255'],

@@ -14,6 +14,7 @@ export interface DecodedText {
 const encodings: Record<string, string> = {
   'windows-1252': 'windows-1252',
   'windows-1250': 'windows-1250',
+  'iso-8859-2': 'iso-8859-2',
   'windows-1251': 'windows-1251',
   'windows-1253': 'windows-1253',
   'windows-1254': 'windows-1254',
@@ -146,6 +147,8 @@ async function rankEncodings(sample: Uint8Array, locale: string): Promise<string
   const texts = new Map<string, { encoding: string; score: number }>();
   for (const encoding of Object.values(encodings)) {
     const text = decode(encoding, sample);
+    // ISO 8859 has only control characters there, which no text contains.
+    if (encoding.startsWith('iso-') && /[\x80-\x9f]/.test(text)) continue;
     // The detector barely minds them: it compares frequent pairs of letters.
     const score = (scores.get(encoding) ?? 0) * (1 - oddShareOf(text)) ** 2;
     // Related encodings often give the same text.
