@@ -134,6 +134,7 @@ function readParagraphs(
         noteMark = '';
       }
       if (tag === 'br') add('\n');
+      if (tag === 'noBreakHyphen') add('\u2011');
       // With a position it defines a tab stop.
       if (tag === 'tab' && !attributes['w:pos'] && !attributes.pos) add('\t');
       if (tag === 'pPr') {
