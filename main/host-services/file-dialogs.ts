@@ -74,7 +74,8 @@ async function listFiles(root: string): Promise<{ files: PickedFile[]; isWhole: 
         isWhole = files.length < maxListedFiles && listedBytes < MAX_FILE_READ_SIZE;
         if (!isWhole) return;
         const { size } = await stat(filePath);
-        listedBytes += size;
+        // A file over the limit is never read, and must not hide those after it.
+        if (size <= MAX_FILE_READ_SIZE) listedBytes += size;
         files.push({ name, relativePath: below + name, size, filePath });
       }
     }

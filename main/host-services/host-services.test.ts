@@ -166,6 +166,10 @@ test('a chosen folder opens its files, without what is hidden or linked', async 
   expect(await call('dialog:read-file', filePath)).toEqual({ ok: true, content: '1' });
   expect(await call('dialog:read-file', join(folder, '.git', 'file.ts'))).toEqual(refused);
 
+  const film = join(folder, '.film');
+  writeFileSync(film, '');
+  truncateSync(film, 60 * 1024 ** 2);
+  expect(await call('dialog:pick', [], true)).toMatchObject({ files: { length: 2 } });
   for (let index = 0; index < 501; index++) writeFileSync(join(folder, `${index}.txt`), '');
   const cut = await call('dialog:pick', [], true);
   expect(cut).toMatchObject({ files: { length: 500 }, truncated: true });
