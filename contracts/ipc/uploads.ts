@@ -4,10 +4,11 @@ import { call } from './rows.ts';
 
 /** Chat attachments: files stored for the agent, and images read for the model. */
 export interface UploadCalls {
-  /** The content is base64. `filePath` is absolute. */
+  /** The content is base64. `modifiedMs` becomes the copy's own date. `filePath` is absolute. */
   'kivoagent:upload-file': (
     fileName: string,
     content: string,
+    modifiedMs?: number,
   ) => { ok: true; filePath: string; originalName: string; safeFileName: string } | Failure;
   /** The latest upload of that name and, when given, that size. */
   'kivoagent:find-uploaded-file': (

@@ -75,9 +75,9 @@ async function replyAtEnd(over: Promise<void>): Promise<{ isOver: true }> {
 }
 
 function registerUploads(): void {
-  handle('kivoagent:upload-file', async (fileName, content) => ({
+  handle('kivoagent:upload-file', async (fileName, content, modifiedMs) => ({
     ok: true,
-    ...(await storeUpload(fileName, content)),
+    ...(await storeUpload(fileName, content, modifiedMs)),
   }));
   handle('kivoagent:find-uploaded-file', async (fileName, sizeBytes) => ({
     ok: true,

@@ -1,6 +1,6 @@
 // Attachments are stored outside the working folder of a run, and only for a day. They are copied
 // there, and the paths in the message are rewritten.
-import { copyFile, lstat, mkdir, readdir, realpath } from 'node:fs/promises';
+import { copyFile, lstat, mkdir, readdir, realpath, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import { MAX_UPLOAD_SIZE } from '../../../contracts/engine/limits.ts';
 import { messageOf } from '../../../contracts/message-of.ts';
@@ -47,5 +47,6 @@ async function copyPlainFile(source: string, target: string, maxBytes: number): 
   const present = await lstat(target).catch(() => undefined);
   if (!file.isFile() || file.size > maxBytes || present?.isSymbolicLink()) return false;
   await copyFile(await realpath(source), target);
+  await utimes(target, file.atime, file.mtime);
   return true;
 }

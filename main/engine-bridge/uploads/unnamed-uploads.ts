@@ -17,8 +17,9 @@ export async function removeUnnamedUploads(): Promise<void> {
   const folder = getUploadsDir();
   const old: string[] = [];
   for (const name of await listUploads(folder)) {
-    const file = await stat(join(folder, name)).catch(() => undefined);
-    if (file && Date.now() - file.mtimeMs > graceMs) old.push(name);
+    // The file itself has the date of the user's original.
+    const record = await stat(join(folder, name + attachmentRecordEnd)).catch(() => undefined);
+    if (!record || Date.now() - record.mtimeMs > graceMs) old.push(name);
   }
   if (old.length === 0) return;
   const storage = getShellStorage();

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SessionStore } from '@kivostrell/kivoagent/sessions/session-store';
@@ -49,9 +49,10 @@ test('uploads with the same name coexist, and the latest is found', async () => 
 });
 
 test('an attached file lives as long as a conversation that names it', async () => {
+  const modifiedMs = Date.UTC(1999, 7, 11);
   const [read, notCopied, shown] = await Promise.all(
     ['read', 'not-copied', 'shown', 'unsent'].map((name) =>
-      storeUpload(`${name}.csv`, base64(name)),
+      storeUpload(`${name}.csv`, base64(name), modifiedMs),
     ),
   );
   const message = { id: 'm', attachment: { path: shown?.filePath } };
@@ -60,6 +61,8 @@ test('an attached file lives as long as a conversation that names it', async () 
 
   const chatDir = getRunDir(MAIN_CHAT_APP_ID);
   const relocated = await relocateUploadedFiles(`Sum up ${read?.filePath}`, chatDir);
+  expect(statSync(join(chatDir, 'uploads', read?.safeFileName ?? '')).mtimeMs).toBe(modifiedMs);
+  await removeUnnamedUploads();
   const text = `${relocated} and ${notCopied?.filePath}`;
   const sessions = new SessionStore(getKivoAgentSessionDir());
   const conversations = [1, 2].map(() => sessions.create(MAIN_CHAT_APP_ID));

@@ -11,7 +11,7 @@ const mebibyte = 1024 * 1024;
 
 export const getUploadsDir = () => join(getKivoAgentWorkspaceDir(), 'uploads');
 
-export async function storeUpload(fileName: string, content: string) {
+export async function storeUpload(fileName: string, content: string, modifiedMs?: number) {
   const names = canonicalUploadFileName(fileName);
   if (!names) throw new Error('Invalid filename');
   const size = Math.ceil((content.length * 3) / 4);
@@ -24,6 +24,8 @@ export async function storeUpload(fileName: string, content: string) {
   const { file, safeFileName } = await claimName(uploadsDir, names.safeFileName);
   try {
     await file.writeFile(Buffer.from(content, 'base64'));
+    // The agent may be asked to sort photos or letters by date.
+    if (modifiedMs) await file.utimes(new Date(), new Date(modifiedMs));
   } finally {
     await file.close();
   }

@@ -135,7 +135,7 @@ async function addFiles(appId: string, files: File[]): Promise<void> {
   }));
   for (const file of files) {
     const reply = await readAsBase64(file)
-      .then((content) => desktopAPI()?.kivoagentUploadFile?.(file.name, content))
+      .then((content) => desktopAPI()?.kivoagentUploadFile?.(file.name, content, file.lastModified))
       .catch(() => undefined);
     if (reply?.ok) attach(appId, { path: reply.filePath, name: file.name });
     else {

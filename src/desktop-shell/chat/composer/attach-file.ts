@@ -36,7 +36,7 @@ async function upload(agentId: string, messageId: string, file: File): Promise<v
     );
   });
   if (!base64) return;
-  const response = await desktopAPI()?.kivoagentUploadFile?.(file.name, base64);
+  const response = await desktopAPI()?.kivoagentUploadFile?.(file.name, base64, file.lastModified);
   if (!response) return;
   if (!response.ok) throw new Error(response.error);
   const withPath = (message: ChatMessage): ChatMessage =>
