@@ -343,6 +343,22 @@ test('file dialogs show what fits, and a script can answer in their place', asyn
   });
 });
 
+test('a folder that is still being read is the one that “Open” means', async () => {
+  const opened = desktop.dialogs.open({ defaultPath: files, kind: 'folder' });
+  await surface().getByRole('option').getByText('inside').waitFor();
+  await surface()
+    .getByLabel('Folder', { exact: true })
+    .evaluate(
+      (field: HTMLInputElement, path) => {
+        field.value = path;
+        field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }));
+        field.closest('dialog')?.querySelector<HTMLElement>('.default')?.click();
+      },
+      join(files, 'inside'),
+    );
+  expect(await opened).toEqual([join(files, 'inside')]);
+});
+
 test('a name typed for saving is a path, and no file is replaced without a question', async () => {
   writeFileSync(join(files, 'inside', 'report.pdf'), 'old');
   const nameField = surface().getByLabel('File name');

@@ -147,7 +147,15 @@ export function showFileDialog(
 
   /** The path may be relative to the folder on show. */
   const read = (path: string) => readFolder(path, folder?.path ?? options.startPath);
-  const go = async (path: string) => show(await read(path));
+  let reading: Promise<void> | undefined;
+  const go = (path: string): Promise<void> => {
+    const latest = read(path).then((found) => {
+      // The user may have gone on from a slow folder.
+      if (reading === latest) show(found);
+    });
+    reading = latest;
+    return latest;
+  };
 
   function show(found: FolderListing): void {
     const left = folder?.path;
@@ -177,6 +185,9 @@ export function showFileDialog(
       }
     };
     dialog.addEventListener('accept', async () => {
+      // Until then, the list and its path are those of the folder that the user has left.
+      await reading;
+      if (!dialog.open) return;
       const chosen = entries.selected();
       const [first] = chosen;
       if (kind === 'folder') {

@@ -23,6 +23,7 @@ export function createFileList(
   list.tabIndex = 0;
   if (isMultiple) list.ariaMultiSelectable = 'true';
 
+  const dateFormat = new Intl.DateTimeFormat();
   const isSelected = ({ row }: Row) => row.ariaSelected === 'true';
 
   function show(entries: readonly FolderEntry[]): void {
@@ -39,7 +40,7 @@ export function createFileList(
     row.className = isFolder ? 'row folder' : 'row';
     row.setAttribute('role', 'option');
     row.ariaSelected = 'false';
-    const time = new Date(modifiedMs).toLocaleDateString();
+    const time = dateFormat.format(modifiedMs);
     const cells = { name, size: isFolder ? '' : sizeText(size), time };
     for (const [className, textContent] of Object.entries(cells)) {
       row.append(Object.assign(document.createElement('span'), { className, textContent }));

@@ -44,9 +44,12 @@ async function readEntry(folder: string, name: string): Promise<FolderEntry | un
   return info && { name, isFolder: info.isDirectory(), size: info.size, modifiedMs: info.mtimeMs };
 }
 
+/** `localeCompare` would make one for each comparison, which takes a second for 10,000 files. */
+const names = new Intl.Collator(undefined, { numeric: true });
+
 function foldersFirst(a: FolderEntry, b: FolderEntry): number {
   if (a.isFolder !== b.isFolder) return a.isFolder ? -1 : 1;
-  return a.name.localeCompare(b.name, undefined, { numeric: true });
+  return names.compare(a.name, b.name);
 }
 
 async function findPlaces(): Promise<FolderListing['places']> {
