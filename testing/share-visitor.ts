@@ -5,7 +5,7 @@ import { text } from 'node:stream/consumers';
 import { SHARE_SUBPROTOCOL, SHARE_SUBPROTOCOL_PREFIX } from '@kivostrell/share-relay/protocol';
 import { WebSocket } from 'ws';
 import type { ShareRegistration } from '../contracts/ipc/share.ts';
-import type { RpcResponse } from '../contracts/share/rpc.ts';
+import { REPLY_PART_MARK, type RpcResponse } from '../contracts/share/rpc.ts';
 
 export interface Visitor {
   socket: WebSocket;
@@ -26,8 +26,13 @@ export async function visit(
     ...(visitorId ? [`vid.${visitorId}`] : []),
   ]);
   const waiting = new Map<string, (reply: RpcResponse) => void>();
+  let parts = '';
   socket.on('message', (data) => {
-    const reply: RpcResponse = JSON.parse(String(data));
+    const isPart = String(data).startsWith(REPLY_PART_MARK);
+    parts += String(data).slice(isPart ? REPLY_PART_MARK.length : 0);
+    if (isPart) return;
+    const reply: RpcResponse = JSON.parse(parts);
+    parts = '';
     waiting.get(reply.id)?.(reply);
     waiting.delete(reply.id);
   });

@@ -48,6 +48,12 @@ export type ShareMethod = (typeof READ_METHODS | typeof READONLY_MUTATE_METHODS)
  */
 export const APP_STATE_KEY = '__appState';
 
+/**
+ * Begins each message of a long reply but the last, and is no part of it. By these messages a page
+ * knows that a slow connection works.
+ */
+export const REPLY_PART_MARK = '+';
+
 export const isMutateMethod = (name: unknown) => isOneOf(READONLY_MUTATE_METHODS, name);
 
 export function isSupportedMethod(name: unknown): name is ShareMethod {

@@ -104,14 +104,15 @@ export class VisitorStorage {
     return store.state;
   }
 
-  /** What leads from an earlier revision to the present one. A buffer is JSON. */
-  getChanges(appId: string, since: string): { revision: string; changes: Change[] } | Buffer {
+  /** JSON of what leads from an earlier revision to the present one. */
+  getChanges(appId: string, since: string): Buffer {
     const state = this.getState(appId);
     const { value, revision, history } = state;
-    if (since === revision) return { revision, changes: [] };
+    const write = (changes: Change[]) => Buffer.from(JSON.stringify({ revision, changes }));
+    if (since === revision) return write([]);
     const first = history.findIndex((one) => one.revision === since);
-    if (first >= 0) return { revision, changes: history.slice(first).map(({ change }) => change) };
-    state.whole ??= Buffer.from(JSON.stringify({ revision, changes: [{ to: value }] }));
+    if (first >= 0) return write(history.slice(first).map(({ change }) => change));
+    state.whole ??= write([{ to: value }]);
     return state.whole;
   }
 

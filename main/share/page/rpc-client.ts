@@ -11,6 +11,7 @@ import type { ShareModeAlias } from '../../../contracts/ipc/share.ts';
 import {
   APP_STATE_KEY,
   READONLY_MUTATE_METHODS,
+  REPLY_PART_MARK,
   SHARE_ERRORS,
 } from '../../../contracts/share/rpc.ts';
 import { applyChange, findChange } from '../state-changes.ts';
@@ -38,6 +39,7 @@ const constants = {
   maxMessageBytes: MAX_MESSAGE_BYTES,
   bundlePath: VISITOR_NOISE_BUNDLE_PATH,
   stateKey: APP_STATE_KEY,
+  partMark: REPLY_PART_MARK,
   errors: SHARE_ERRORS,
   changes: READONLY_MUTATE_METHODS,
   notSupported: NOT_SUPPORTED,

@@ -1,9 +1,10 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { runInNewContext } from 'node:vm';
 import { CLOSE_REPLACED } from '@kivostrell/share-relay/protocol';
 import { expect, test } from 'vitest';
 import { generateRuntimeScriptBlock } from '../../../contracts/page-runtime/state-runtime.ts';
 import { isRecord } from '../../../contracts/records.ts';
-import { APP_STATE_KEY } from '../../../contracts/share/rpc.ts';
+import { APP_STATE_KEY, REPLY_PART_MARK } from '../../../contracts/share/rpc.ts';
 import { useTemporaryUserData } from '../../../testing/user-data.ts';
 import { buildAppBridge } from '../../app-bridge/page/script.ts';
 import type { ShareCallError } from '../call-error.ts';
@@ -265,4 +266,30 @@ test('a page whose duplicate has taken its connection connects again when the vi
     return sockets.length;
   });
   expect(counts).toEqual([1, 2, 2]);
+});
+
+test('a long reply on a slow connection is waited for, as long as parts of it arrive', async () => {
+  let connections = 0;
+  class Socket {
+    onopen = nothing;
+    onmessage: (event: object) => void = nothing;
+    close = nothing;
+    constructor() {
+      connections++;
+      setImmediate(() => this.onopen());
+    }
+    async send(envelope: string) {
+      const { id } = JSON.parse(envelope);
+      if (id === undefined) return;
+      const reply = JSON.stringify({ id, result: 'x'.repeat(30) });
+      for (const letter of reply.slice(0, -1)) {
+        this.onmessage({ data: REPLY_PART_MARK + letter });
+        await sleep(10);
+      }
+      this.onmessage({ data: reply.at(-1) });
+    }
+  }
+  const run = openVisitorPage(Socket);
+  const reply = await run('kivostrell.storage.get("photo")');
+  expect([reply.value, connections]).toEqual(['x'.repeat(30), 1]);
 });

@@ -106,10 +106,20 @@ export function connectToHost(
       if (config.pinRequired) sendPin();
       else becomeReady();
     };
+    let parts = '';
     own.onmessage = ({ data }) => {
       messageCount++;
       silenceLimitMs = FIRST_SILENCE_LIMIT_MS;
-      receive(JSON.parse(data));
+      if (data.startsWith(constants.partMark)) {
+        parts += data.slice(constants.partMark.length);
+        // The relay's ping waits behind the parts, and it would take the page for gone.
+        own.send('{}');
+        for (const [id, call] of calls) if (call.isSent) expectAnswer(id, call);
+        return;
+      }
+      const reply = JSON.parse(parts + data);
+      parts = '';
+      receive(reply);
     };
     own.onclose = ({ code }) => {
       if (socket !== own) return;
@@ -201,12 +211,16 @@ export function connectToHost(
   }
 
   function send(id: string, call: Call): void {
+    call.isSent = true;
+    socket?.send(call.envelope);
+    expectAnswer(id, call);
+  }
+
+  function expectAnswer(id: string, call: Call): void {
     const countBefore = messageCount;
     const isSilent = () => messageCount === countBefore;
     const limitMs = silenceLimitMs;
     clearTimeout(call.timer);
-    call.isSent = true;
-    socket?.send(call.envelope);
     call.timer = setTimeout(() => {
       if (call.repetitions > 0 && isSilent() && limitMs < REQUEST_TIMEOUT_MS) return breakSilence();
       call.timer = setTimeout(() => {

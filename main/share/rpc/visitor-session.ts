@@ -9,6 +9,7 @@ import {
   checkTierGate,
   isMutateMethod,
   isSupportedMethod,
+  REPLY_PART_MARK,
   type RpcRequest,
   type RpcResponse,
   resolveShareMode,
@@ -21,6 +22,9 @@ import { invokeMethod } from './methods.ts';
 
 /** A read-only visitor must not be able to fill the disk through the audit trail's keys. */
 const MAX_AUDITED_KEY_LENGTH = 1024;
+
+/** A slow phone gets one every few seconds. */
+const REPLY_PART_BYTES = 16 * 1024;
 
 export interface RpcDispatchDeps {
   findShare(shortcode: string): ActiveShare | undefined;
@@ -173,8 +177,13 @@ export class VisitorSession {
       this.#stream.write(toLine({ id, result, error }));
       return;
     }
-    this.#stream.write(`{"id":${quote(id)},"result":`);
-    this.#stream.write(result);
+    const parts = splitText(result);
+    const mark = parts.length > 1 ? REPLY_PART_MARK : '';
+    this.#stream.write(`${mark}{"id":${quote(id)},"result":`);
+    for (const part of parts) {
+      this.#stream.write(part);
+      if (mark) this.#stream.write(part === parts.at(-1) ? '\n' : `\n${mark}`);
+    }
     this.#stream.write(',"error":null,"share_mode_violation":false}\n');
   }
 
@@ -187,6 +196,18 @@ function toLine({ id, result = null, error = null }: Partial<RpcResponse> & { id
   const share_mode_violation = error?.code === 'READONLY_VIOLATION';
   const response: RpcResponse = { id, result, error, share_mode_violation };
   return `${JSON.stringify(response)}\n`;
+}
+
+/** Never within a letter, since each part becomes a text message. */
+function splitText(text: Buffer): Buffer[] {
+  const isWithinLetter = (at: number) => ((text[at] ?? 0) & 0xc0) === 0x80;
+  const parts: Buffer[] = [];
+  for (let start = 0, end = 0; start < text.length; start = end) {
+    end = start + REPLY_PART_BYTES;
+    while (isWithinLetter(end)) end--;
+    parts.push(text.subarray(start, end));
+  }
+  return parts;
 }
 
 const quote = (text: string) => JSON.stringify(text);
