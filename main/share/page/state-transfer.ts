@@ -14,6 +14,8 @@ export function transferState(
 ) {
   /** Never given to the page, which could change it. */
   let known: { value: unknown; revision: unknown } = { value: null, revision: '' };
+  /** The page has to load what others have saved before it can save its own change. */
+  let isOvertaken = false;
   const copy = (value: unknown): unknown => {
     if (typeof value !== 'object' || value === null) return value;
     if (Array.isArray(value)) return value.map(copy);
@@ -22,7 +24,7 @@ export function transferState(
   return {
     async load() {
       const { value: old, revision: since } = known;
-      const reply = await invokeHost('loadData', { since });
+      const reply = await invokeHost('loadData', { since }, isOvertaken);
       const { revision, changes } = reply as { revision: string; changes: Change[] };
       const value = changes.reduce(apply, old);
       known = { value, revision };
@@ -32,7 +34,12 @@ export function transferState(
     /** `value` is JSON that nobody changes later. */
     async save(value: unknown, { revision, saveId }: { revision: unknown; saveId: unknown }) {
       const change = (revision === known.revision && find(known.value, value)) || { to: value };
-      const reply = await invokeHost('mutateState', { change, revision, saveId });
+      const saving = invokeHost('mutateState', { change, revision, saveId });
+      isOvertaken = await saving.then(
+        () => false,
+        ({ code }) => code === 'STALE_STATE',
+      );
+      const reply = await saving;
       known = { value, revision: (reply as { revision: string }).revision };
       return reply;
     },

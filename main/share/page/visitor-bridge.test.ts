@@ -213,7 +213,7 @@ test('what is not saved yet says so, and asks before the visitor leaves the page
     return Object.assign(notice, { remove: () => notices.delete(notice) });
   };
   const append = (notice: { textContent: string }) => notices.add(notice);
-  let answer = nothing;
+  let answer: (error?: object) => void = nothing;
   class Socket {
     onopen = nothing;
     onmessage: (event: object) => void = nothing;
@@ -222,8 +222,9 @@ test('what is not saved yet says so, and asks before the visitor leaves the page
       setImmediate(() => this.onopen());
     }
     send(envelope: string) {
-      const data = JSON.stringify({ id: JSON.parse(envelope).id, result: { ok: true } });
-      answer = () => this.onmessage({ data });
+      const { id } = JSON.parse(envelope);
+      const result = { ok: true, revision: '2', changes: [] };
+      answer = (error) => this.onmessage({ data: JSON.stringify({ id, result, error }) });
     }
   }
   const run = openVisitorPage(Socket, {
@@ -243,7 +244,20 @@ test('what is not saved yet says so, and asks before the visitor leaves the page
   expect(mayLeave()).toBe(false);
   answer();
   await saving;
-  expect([notices.size, mayLeave()]).toEqual([0, true]);
+  await expect.poll(() => notices.size).toBe(0);
+  expect(mayLeave()).toBe(true);
+
+  // Another visitor was faster, so the page loads their change before it saves its own again.
+  const save = `kivostrell.invoke('storage.set', { key: '${APP_STATE_KEY}', value: {}, revision: '1' })`;
+  const overtaken = run(save);
+  await expect.poll(() => notices.size).toBe(1);
+  answer({ code: 'STALE_STATE' });
+  expect(await overtaken).toMatchObject({ __error: 'STALE_STATE' });
+  const loading = run(`kivostrell.storage.get('${APP_STATE_KEY}')`);
+  await sleep(20);
+  expect([notices.size, mayLeave()]).toEqual([1, false]);
+  answer();
+  await loading;
 });
 
 test('a page whose duplicate has taken its connection connects again when the visitor returns to it', () => {

@@ -1,8 +1,15 @@
 import type { RpcResponse } from '../../../contracts/share/rpc.ts';
 import type { ClientConstants, RpcClientConfig } from './rpc-client.ts';
 
-/** Resolves with the host's result, or rejects with an error that has a `code`. */
-export type InvokeHost = (method: string, args?: Record<string, unknown>) => Promise<unknown>;
+/**
+ * Resolves with the host's result, or rejects with an error that has a `code`. The visitor is told that
+ * their entries are not saved yet while a call takes long that `isForSaving`, as all changes are.
+ */
+export type InvokeHost = (
+  method: string,
+  args?: Record<string, unknown>,
+  isForSaving?: boolean,
+) => Promise<unknown>;
 
 /** Runs in the page. Keeps one socket to the host, and holds calls back until it is ready. */
 export function connectToHost(
@@ -15,7 +22,7 @@ export function connectToHost(
     /** After so many more losses of the connection it fails. */
     repetitions: number;
     isSent: boolean;
-    isChange: boolean;
+    isForSaving: boolean;
     timer?: ReturnType<typeof setTimeout>;
     resolve(result: unknown): void;
     reject(error: Error): void;
@@ -170,7 +177,7 @@ export function connectToHost(
     }
   }
 
-  const isSaving = () => [...calls.values()].some((call) => call.isChange);
+  const isSaving = () => [...calls.values()].some((call) => call.isForSaving);
 
   /** Apps rarely check whether they could save, so the visitor would go on for nothing. */
   function showLoss(textContent = isSaving() ? texts.unsaved : texts.lost): void {
@@ -283,7 +290,8 @@ export function connectToHost(
     const call = calls.get(id);
     calls.delete(id);
     clearTimeout(call?.timer);
-    hideLoss();
+    // A page that has to save once more does so at once, and the notice stays.
+    setTimeout(hideLoss, 0);
     return call;
   }
 
@@ -300,7 +308,7 @@ export function connectToHost(
   });
   connect();
 
-  return (method, args = {}) =>
+  return (method, args = {}, isForSaving = constants.changes.some((change) => change === method)) =>
     new Promise((resolve, reject) => {
       if (finalError) throw finalError;
       const id = String(++lastId);
@@ -310,10 +318,9 @@ export function connectToHost(
       // To repeat a change of any revision could undo what others have done in between.
       const isRepeatable = method !== 'mutateState' || args.revision !== undefined;
       const repetitions = isRepeatable ? MAX_REPETITIONS : 0;
-      const isChange = constants.changes.some((change) => change === method);
-      const call = { envelope, repetitions, isSent: false, isChange, resolve, reject };
+      const call = { envelope, repetitions, isSent: false, isForSaving, resolve, reject };
       queue(id, call);
-      if (isChange) setTimeout(() => calls.has(id) && showLoss(), UNSAVED_NOTICE_MS);
+      if (isForSaving) setTimeout(() => calls.has(id) && showLoss(), UNSAVED_NOTICE_MS);
       if (isReady) send(id, call);
       else connect();
     });
