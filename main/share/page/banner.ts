@@ -60,6 +60,8 @@ function placeBanner(id: string): void {
   const bar = document.getElementById(id);
   const { documentElement: root, body } = document;
   if (!bar) return;
+  // Links to other apps may have the same storage, and this text may say something else.
+  const text = bar.querySelector('span')?.textContent ?? '';
   const moved: HTMLElement[] = [];
   const movePage = () => {
     const height = bar.isConnected ? bar.offsetHeight : 0;
@@ -86,12 +88,12 @@ function placeBanner(id: string): void {
       bar.remove();
       movePage();
       try {
-        localStorage.setItem(key, '1');
+        localStorage.setItem(key, text);
       } catch {
         // The bar comes back with the next load.
       }
     });
-    if (localStorage.getItem(key) === '1') bar.remove();
+    if (localStorage.getItem(key) === text) bar.remove();
     movePage();
   } catch {
     // The page may not use local storage.
