@@ -9,6 +9,8 @@ export interface RpcRequest {
   share_token: string;
   app_id?: string;
   session_id?: string;
+  /** The copy of the app that the page belongs to: each merge makes a higher one. */
+  app_copy?: number;
 }
 
 export interface RpcResponse {
@@ -31,6 +33,10 @@ export const SHARE_ERRORS = {
     zh: 'PIN 尝试次数过多，请稍后再试。',
   },
   STALE_STATE: null,
+  APP_CHANGED: {
+    en: 'This app has been updated, and this page can no longer save.',
+    zh: '此应用已更新，此页面无法再保存。',
+  },
   QUOTA_EXCEEDED: {
     en: 'This app is full, so this was not saved. Delete something, or use smaller pictures.',
     zh: '此应用已满，未能保存。请删除一些内容，或使用较小的图片。',

@@ -14,6 +14,10 @@ export interface ActiveShare extends ShareRegistration {
   capabilities?: AppSharingCapabilities;
   /** The visitors' RPC streams. */
   visitors: Set<Duplex>;
+  /** The stable copies that pages came from, in their order. A merge puts another folder there. */
+  copies: unknown[];
+  /** The latest copy, counted from 1, whose pages have saved the common state. */
+  savingCopy: number;
   /** File responses in progress. */
   downloads: Set<{ destroy(): void }>;
   /** The latest pages, by everything that they were made from. */

@@ -22,7 +22,7 @@ import { pickShareBannerLang } from './page/banner.ts';
 import { injectVisitorScripts, type VisitorPage } from './page/inject.ts';
 import { VISITOR_NOISE_BUNDLE_PATH } from './page/rpc-client.ts';
 import { listCdnHosts } from './page/shared-libs.ts';
-import { findPublicFile, readSharedManifest } from './shared-app.ts';
+import { findPublicFile, identifySharedCopy, readSharedManifest } from './shared-app.ts';
 
 const MAX_REQUEST_BODY = 10 * 1024 * 1024;
 const MAX_FILE_BYTES = 50 * 1024 * 1024;
@@ -137,17 +137,20 @@ function buildOfflinePolicy(wsUrl: string): string {
 }
 
 function describePage(
-  { appId, shortcode, shareToken, shareMode = 'collab', pin }: ActiveShare,
+  { appId, shortcode, shareToken, shareMode = 'collab', pin, copies }: ActiveShare,
   publicOrigin: string,
   request: IncomingMessage,
 ): Omit<VisitorPage, 'isOffline'> {
   const manifest = readSharedManifest(appId);
+  const copy = identifySharedCopy(appId);
+  if (copies.at(-1) !== copy) copies.push(copy);
   const bundleUrl = `/${shortcode}${VISITOR_NOISE_BUNDLE_PATH}`;
   return {
     client: {
       wsUrl: buildRpcUrl(publicOrigin, shortcode),
       shortcode,
       shareToken,
+      appCopy: copies.length,
       shareMode,
       pinRequired: Boolean(pin),
       e2eVisitorBundleUrl: existsSync(noiseBundleFile) ? bundleUrl : undefined,

@@ -174,6 +174,8 @@ export class ShareHostRuntime {
       pinBudget: new PinBudget(),
       ...limits,
       visitors: new Set(),
+      copies: [],
+      savingCopy: 0,
       downloads: new Set(),
       pages: new Map(),
     };

@@ -1,5 +1,12 @@
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import { type RelayOptions, type RunningRelay, startRelay } from '@kivostrell/share-relay/relay';
@@ -207,6 +214,31 @@ test('visitors have their own keys and one common state, and calls are audited',
     { app_id: 'a', key: null, status: 'error', error: 'storage.get: missing `key`' },
     { method: 'storage.get', key: 'ab', status: 'ok', session_id: annSession },
   ]);
+});
+
+test('a page of an earlier copy can save until one of a later copy has', async () => {
+  writeApp('a');
+  const share = await host.runtime.registerApp('a');
+  const visitor = await visit(share);
+  const openPage = async () => Number(/"appCopy":(\d+)/.exec((await get(share)).body)?.[1]);
+  const save = async (app_copy: number, photo: string) => {
+    const { error } = await visitor.call('mutateState', { value: { photo } }, { app_copy });
+    return error?.code;
+  };
+  const early = await openPage();
+  renameSync(writeApp('a', {}, 'branch'), join(getAppContainerDir('a'), 'next'));
+  renameSync(join(getAppContainerDir('a'), 'main'), join(getAppContainerDir('a'), 'old'));
+  renameSync(join(getAppContainerDir('a'), 'next'), join(getAppContainerDir('a'), 'main'));
+  const late = await openPage();
+  const photo = '+界'.repeat(100_000);
+  expect([await save(early, ''), await save(late, photo), await save(early, '')]).toEqual([
+    undefined,
+    undefined,
+    'APP_CHANGED',
+  ]);
+  // It comes in parts.
+  const { result } = await visitor.call('loadData', { since: '' }, { app_copy: late });
+  expect(result).toMatchObject({ changes: [{ to: { photo } }] });
 });
 
 test('the mode and the manifest decide which calls run', async () => {

@@ -1,4 +1,5 @@
 // What the share host reads of an app: its folder, its manifest, and which files are public.
+import { statSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { matchesGlob } from '../../contracts/manifest/globs.ts';
@@ -23,6 +24,12 @@ const containerEntries = /^(meta\.json$|(main|branch)([.~-][^/]*)?\/)/;
 /** Visitors get the stable copy, not the one being edited. */
 function resolveSharedFolder(appId: string): string | undefined {
   return resolveMount(appId) ?? resolveAppRuntimeDirPath(appId, 'main') ?? undefined;
+}
+
+/** Another one after each merge or update. */
+export function identifySharedCopy(appId: string): unknown {
+  const folder = resolveSharedFolder(appId);
+  return folder && statSync(folder, { throwIfNoEntry: false })?.ino;
 }
 
 export function readSharedManifest(appId: string): Record<string, unknown> {

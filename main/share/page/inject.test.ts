@@ -5,6 +5,7 @@ const page: VisitorPage = {
   client: {
     wsUrl: 'ws://relay/code/__rpc',
     shortcode: 'code',
+    appCopy: 1,
     shareToken: '</script>$&',
     shareMode: 'collab',
     pinRequired: false,

@@ -27,6 +27,7 @@ export interface RpcClientConfig {
   wsUrl: string;
   shortcode: string;
   shareToken: string;
+  appCopy: number;
   shareMode: ShareModeAlias;
   pinRequired: boolean;
   e2eVisitorBundleUrl?: string;

@@ -79,7 +79,7 @@ export function connectToHost(
 
   const failure = (code: string, message: string) => Object.assign(new Error(message), { code });
   const envelopeOf = (id: string, method: string, args: object) =>
-    JSON.stringify({ id, method, args, share_token: config.shareToken });
+    JSON.stringify({ id, method, args, share_token: config.shareToken, app_copy: config.appCopy });
 
   function listSubprotocols(): string[] {
     const token = btoa(config.shareToken).replace(/\+/g, '-').replace(/\//g, '_');
@@ -257,7 +257,7 @@ export function connectToHost(
     pin ??= prompt(texts.prompt);
     // The time that the visitor spent typing does not count.
     expectReady();
-    if (pin === null) giveUp('PIN_REQUIRED', texts.cancel);
+    if (pin === null) refusePin('PIN_REQUIRED', texts.cancel);
     else socket?.send(envelopeOf(PIN_CALL_ID, 'auth.pin', { pin }));
   }
 
@@ -265,12 +265,18 @@ export function connectToHost(
     finalError = failure(code, message);
     disconnect();
     showLoss(`${message} ${texts.reload}`);
+  }
+
+  function refusePin(code: string, message: string): void {
+    giveUp(code, message);
     alert(message);
   }
 
   function receive({ id, result, error }: RpcResponse): void {
     if (id === constants.stateKey) {
       announceState();
+    } else if (error?.code === 'APP_CHANGED') {
+      giveUp(error.code, explain(error));
     } else if (id !== PIN_CALL_ID) {
       const call = take(id);
       if (error) call?.reject(failure(error.code, explain(error)));
@@ -282,7 +288,7 @@ export function connectToHost(
       alert(explain(error));
       sendPin();
     } else {
-      giveUp(error.code, explain(error));
+      refusePin(error.code, explain(error));
     }
   }
 

@@ -130,12 +130,22 @@ export class VisitorSession {
       this.#refuse(request, 'CAPABILITY_DENIED', denial);
       return;
     }
+    const copy = Math.min(request.app_copy ?? Infinity, this.#share.copies.length);
+    const isOfState = method === 'loadData' || method === 'mutateState';
+    // Pages of a later copy may have given the state another form, which this one would destroy.
+    if (isOfState && copy < this.#share.savingCopy) {
+      this.#refuse(request, 'APP_CHANGED', 'a later version of the app has saved since');
+      return;
+    }
     try {
       const { appId } = this.#share;
       const caller = { appId, sessionId: this.#sessionId, storage: this.#deps.storage };
       this.#reply(request, invokeMethod(method, request.args, caller));
       this.#recordAudit(request, null);
-      if (method === 'mutateState') this.#tellOtherVisitors();
+      if (method === 'mutateState') {
+        this.#share.savingCopy = Math.max(this.#share.savingCopy, copy);
+        this.#tellOtherVisitors();
+      }
     } catch (error) {
       // The message of a file system error names folders of this computer.
       const isFileError = error instanceof Error && 'path' in error;
@@ -228,6 +238,7 @@ function parseEnvelope(line: string): RpcRequest | undefined {
     share_token: text(value.share_token) ?? '',
     app_id: text(value.app_id),
     session_id: text(value.session_id),
+    app_copy: typeof value.app_copy === 'number' ? value.app_copy : undefined,
   };
 }
 
