@@ -205,14 +205,21 @@ test('a page in a background tab asks for the PIN once it is shown, and what it 
   expect(sent).toEqual(['auth.pin', 'storage.get', 'storage.set']);
 });
 
-test('what is not saved yet says so, and asks before the visitor leaves the page', async () => {
-  const events = new EventTarget();
+/** The notices that the document shows at the moment. */
+function collectNotices() {
   const notices = new Set<{ textContent: string }>();
   const createElement = () => {
     const notice = { ...pageDocument.createElement(), textContent: '' };
     return Object.assign(notice, { remove: () => notices.delete(notice) });
   };
   const append = (notice: { textContent: string }) => notices.add(notice);
+  const documentElement = { ...pageDocument.documentElement, append };
+  return { notices, document: { ...pageDocument, documentElement, createElement } };
+}
+
+test('what is not saved yet says so, and asks before the visitor leaves the page', async () => {
+  const events = new EventTarget();
+  const { notices, document } = collectNotices();
   let answer: (error?: object) => void = nothing;
   class Socket {
     onopen = nothing;
@@ -228,11 +235,7 @@ test('what is not saved yet says so, and asks before the visitor leaves the page
     }
   }
   const run = openVisitorPage(Socket, {
-    document: {
-      ...pageDocument,
-      documentElement: { ...pageDocument.documentElement, append },
-      createElement,
-    },
+    document,
     addEventListener: events.addEventListener.bind(events),
   });
   const mayLeave = () => events.dispatchEvent(new Event('beforeunload', { cancelable: true }));
@@ -282,7 +285,8 @@ test('a page whose duplicate has taken its connection connects again when the vi
   expect(counts).toEqual([1, 2, 2]);
 });
 
-test('a long reply on a slow connection is waited for, as long as parts of it arrive', async () => {
+test('a long reply on a slow connection is waited for while parts of it arrive, and the visitor told', async () => {
+  const { notices, document } = collectNotices();
   let connections = 0;
   class Socket {
     onopen = nothing;
@@ -303,7 +307,12 @@ test('a long reply on a slow connection is waited for, as long as parts of it ar
       this.onmessage({ data: reply.at(-1) });
     }
   }
-  const run = openVisitorPage(Socket);
-  const reply = await run('kivostrell.storage.get("photo")');
+  const run = openVisitorPage(Socket, { document });
+  const loading = run('kivostrell.storage.get("photo")');
+  await expect
+    .poll(() => [...notices])
+    .toMatchObject([{ textContent: expect.stringContaining('still loading') }]);
+  const reply = await loading;
+  await expect.poll(() => notices.size).toBe(0);
   expect([reply.value, connections]).toEqual(['x'.repeat(30), 1]);
 });

@@ -35,8 +35,11 @@ export function connectToHost(
   /** A phone that changes its network is not told that the old connection leads nowhere. */
   const FIRST_SILENCE_LIMIT_MS = 10_000;
   const CONNECT_TIMEOUT_MS = 20_000;
-  /** An entry shows at once, and whoever sees it may leave the page. */
-  const UNSAVED_NOTICE_MS = 2000;
+  /**
+   * An entry shows at once, and whoever sees it may leave the page. While an app loads it looks empty,
+   * and they may enter everything again.
+   */
+  const SLOW_NOTICE_MS = 2000;
   const FIRST_RETRY_MS = 500;
   const LAST_RETRY_MS = 8000;
   const PIN_CALL_ID = 'pin';
@@ -48,6 +51,7 @@ export function connectToHost(
       lost: '与此应用的连接已中断，或分享已结束。您现在输入的内容可能会丢失。',
       unsaved:
         '您输入的内容尚未保存：与此应用的连接较慢或已中断，或分享已结束。请保持此页面打开，直到此提示消失。',
+      loading: '连接较慢：此应用的部分内容仍在加载。',
       reload: '重新加载此页面即可重试。',
     },
     en: {
@@ -56,6 +60,7 @@ export function connectToHost(
       lost: 'The connection to this app is lost, or its sharing has ended. What you enter now may be lost.',
       unsaved:
         'What you entered is not saved yet: the connection to this app is slow or lost, or its sharing has ended. Keep this page open until this message disappears.',
+      loading: 'The connection is slow: this app is still loading some of its entries.',
       reload: 'Reload this page to try again.',
     },
   }[locale];
@@ -221,6 +226,9 @@ export function connectToHost(
     call.isSent = true;
     socket?.send(call.envelope);
     expectAnswer(id, call);
+    setTimeout(() => {
+      if (calls.has(id) && isReady && !isSaving()) showLoss(texts.loading);
+    }, SLOW_NOTICE_MS);
   }
 
   function expectAnswer(id: string, call: Call): void {
@@ -326,7 +334,7 @@ export function connectToHost(
       const repetitions = isRepeatable ? MAX_REPETITIONS : 0;
       const call = { envelope, repetitions, isSent: false, isForSaving, resolve, reject };
       queue(id, call);
-      if (isForSaving) setTimeout(() => calls.has(id) && showLoss(), UNSAVED_NOTICE_MS);
+      if (isForSaving) setTimeout(() => calls.has(id) && showLoss(), SLOW_NOTICE_MS);
       if (isReady) send(id, call);
       else connect();
     });
