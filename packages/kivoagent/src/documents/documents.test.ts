@@ -186,6 +186,7 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
     ['read_docx', open('', { 'META-INF/manifest.xml': '<encryption-data/>' }), 'by a password'],
     ['read_pdf', pdf('0 0 300 300 re f'), '## Page 1 of 1\n(no text, only a picture)'],
     ['read_docx', word.subarray(0, 300), 'it is damaged'],
+    ['read_docx', '{\\rtf1 Rent}', 'it is rich text (RTF)'],
     ['read_docx', excel, 'it is a file of another kind'],
     ['read_docx', bomb, 'it unpacks to more than 100 MB'],
   ];

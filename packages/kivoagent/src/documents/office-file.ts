@@ -6,6 +6,7 @@ import { parseXml } from './xml.ts';
 
 const maxUnpackedMb = 100;
 const binaryFormatMark = Buffer.from('d0cf11e0a1b11ae1', 'hex');
+const richTextMark = Buffer.from('{\\rtf');
 
 export class OfficeFile {
   readonly #parts: Map<string, Uint8Array>;
@@ -19,6 +20,10 @@ export class OfficeFile {
           ? 'it is protected by a password'
           : 'it has an old binary format and must be saved as .docx, .xlsx or .pptx first',
       );
+    }
+    // Old programs also named it .doc.
+    if (bytes.subarray(0, 5).equals(richTextMark)) {
+      throw new Error('it is rich text (RTF) and must be saved as .docx first');
     }
     this.#parts = unpack(bytes);
   }
