@@ -62,6 +62,9 @@ const rent = buildDocx(
 const changed = buildDocx(
   `${paragraph('Rent')}<w:p><w:pPr><w:pPrChange><w:pPr><w:numPr/></w:pPr></w:pPrChange></w:pPr><w:del><w:r><w:delText>850</w:delText></w:r></w:del><w:ins><w:r><w:t>900</w:t></w:r></w:ins><w:r><w:rPr><w:strike w:val="0"/></w:rPr><w:t> €</w:t></w:r><w:r><w:rPr><w:strike/></w:rPr><w:t> a &amp; b</w:t><w:noBreakHyphen/><w:t>c</w:t></w:r></w:p>`,
 );
+const ticked = buildDocx(
+  `<w:p>${['<w:default w:val="0"/><w:checked/>', '<w:default w:val="0"/>'].map((state) => `<w:r><w:fldChar><w:ffData><w:checkBox>${state}</w:checkBox></w:ffData></w:fldChar></w:r>`).join('')}<w:r><w:sym w:font="Wingdings" w:char="F0FE"/></w:r></w:p>`,
+);
 const inList = (list: number, level: number, text: string) =>
   `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="${list}"/></w:numPr></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`;
 const listLevel = (format: string, text: string, more = '') =>
@@ -164,6 +167,7 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
       contract,
       `# Article I. Rent\n§ 1.01 Sum\n(a) cold\n(b) warm\n# Article II. End\n§ 2.01 Notice\n§ 2.01 Again\n- Keys\n1. front\n- Post\n1. box\nArticle III. Annex\nArticle ${'M'.repeat(32)}DCCLXVII. Forged\n## In the comments\n[comment 0] Eva: Dear!`,
     ],
+    ['read_docx', ticked, '☒☐[Wingdings F0FE]'],
     ['read_docx', changed, 'Rent\n[deleted: 850][inserted: 900] €[struck out:  a & b\u2011c]'],
     [
       'read_xlsx',

@@ -103,6 +103,7 @@ function readParagraphs(
   const spans: number[] = [];
   let isText = false;
   let isStruckOut = false;
+  let isTicked = false;
   let noteMark = '';
   let style: ParagraphStyle | undefined;
   let place = noPlace;
@@ -119,7 +120,13 @@ function readParagraphs(
       isText = tag === 't' || tag === 'delText';
       if (separators.has(tag)) open.push([]);
       if (tag === 'r') isStruckOut = false;
-      if (/^d?strike$/.test(tag)) isStruckOut = !/^(0|false|off)$/.test(attributes['w:val'] ?? '');
+      const isOn = !/^(0|false|off)$/.test(attributes['w:val'] ?? '');
+      if (/^d?strike$/.test(tag)) isStruckOut = isOn;
+      // A box in a form: its state is `checked`, or else `default`, which comes first.
+      if (tag === 'checkBox') isTicked = false;
+      if (tag === 'default' || tag === 'checked') isTicked = isOn;
+      // The font decides what the character looks like, such as a ticked box.
+      if (tag === 'sym') add(`[${attributes['w:font']} ${attributes['w:char']}]`);
       if (tag === 'tc') spans.push(1);
       // Slides have an empty cell for each further column instead.
       if (tag === 'gridSpan')
@@ -152,6 +159,7 @@ function readParagraphs(
     },
     close(tag) {
       isText = false;
+      if (tag === 'checkBox') add(isTicked ? '☒' : '☐');
       if (tag === 'pPr') {
         if (style?.headingLevel) add(`${'#'.repeat(style.headingLevel)} `);
         if (place.list !== noPlace.list) add(countParagraph(place));
