@@ -17,9 +17,9 @@ export async function removeUnnamedUploads(): Promise<void> {
   const folder = getUploadsDir();
   const old: string[] = [];
   for (const name of await listUploads(folder)) {
-    // The file itself has the date of the user's original.
+    // The file itself has the date of the user's original. One without a record is still arriving.
     const record = await stat(join(folder, name + attachmentRecordEnd)).catch(() => undefined);
-    if (!record || Date.now() - record.mtimeMs > graceMs) old.push(name);
+    if (record && Date.now() - record.mtimeMs > graceMs) old.push(name);
   }
   if (old.length === 0) return;
   const storage = getShellStorage();
