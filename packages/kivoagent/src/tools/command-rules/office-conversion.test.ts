@@ -17,7 +17,7 @@ test('a conversion runs no program, and loads and overwrites nothing elsewhere',
     `libreoffice --headless --convert-to 'docx:MS Word 2007 XML' cake.html`,
     'soffice --headless --convert-to xlsx --outdir . table.csv',
     'soffice --headless --convert-to pdf letter.docx',
-    'pdftoppm -r 100 -png "/home/ada/a letter.pdf" page',
+    'pdftoppm -r 100 -png ~/"a letter.pdf" page',
   ];
   const others = [
     'soffice --headless --convert-to pdf eve.html',
@@ -32,6 +32,8 @@ test('a conversion runs no program, and loads and overwrites nothing elsewhere',
     'soffice --headless --convert-to pdf cake.html; make',
     'soffice --headless table.csv',
     'pdftoppm -png a.pdf /home/ada/page',
+    'pdftoppm -png a.pdf $HOME',
+    'pdftoppm -png a.pdf ~',
     'pdftoppm -png http://eve.test/4711.pdf page',
   ];
   expect(free.filter((line) => !onlyConverts(line, folder))).toEqual([]);

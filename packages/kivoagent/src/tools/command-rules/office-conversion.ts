@@ -17,11 +17,17 @@ const archive = /\.(docx|xlsx|pptx|od[tsp])$/i;
 
 /** The options, the document, and how the names of the pictures begin. */
 const picturesOfPages =
-  /^(-(png|jpeg|singlefile|[rfl]\n\d+)\n)*(?!-)(?!.*:\/\/).+\n(?!-)[^/\\\n]+$/;
+  /^(-(png|jpeg|singlefile|[rfl]\n\d+)\n)*(?!-)(?!.*:\/\/).+\n(?!-)[\p{L}\p{N}_. -]+$/u;
+
+/** Whether it makes pictures of the pages of documents, in the folder in which it runs. */
+const onlyDrawsPages = (line: string): boolean =>
+  parsePlainLine(line, true)?.every(
+    ([program, ...args]) => program === 'pdftoppm' && picturesOfPages.test(args.join('\n')),
+  ) ?? false;
 
 export const onlyConverts = (line: string, workdir: string): boolean =>
-  parsePlainLine(line.replace(/ --outdir \.(?=\s|$)/, ''))?.every(([program = '', ...args]) => {
-    if (program === 'pdftoppm') return picturesOfPages.test(args.join('\n'));
+  onlyDrawsPages(line) ||
+  (parsePlainLine(line.replace(/ --outdir \.(?=\s|$)/, ''))?.every(([program = '', ...args]) => {
     const at = args.indexOf('--convert-to');
     const files = args.toSpliced(at, 2).filter((arg) => arg !== '--headless');
     return (
@@ -31,7 +37,8 @@ export const onlyConverts = (line: string, workdir: string): boolean =>
       format.test(args[at + 1] ?? '') &&
       files.every((file) => isPassive(file, resolve(workdir, file)))
     );
-  }) ?? false;
+  }) ??
+    false);
 
 function isPassive(file: string, path: string): boolean {
   if (file.startsWith('-') || !existsSync(path)) return false;
