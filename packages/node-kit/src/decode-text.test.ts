@@ -40,6 +40,12 @@ test('text is decoded by its bytes, and by the language of the system where they
       'Jméno;Příjmení\nMiloš;Dvořák\nŠárka;Černá',
       'iso-8859-2',
     ],
+    [
+      '496d69a93b526f6b0a9d756b61737a20bda288863b313739310a977769a9746f73886177613b31383138',
+      'en-US',
+      'Imię;Rok\nŁukasz Żółć;1791\nŚwiętosława;1818',
+      'cp852',
+    ],
     ['d4e0ece8ebe8ff3bc8e2e0edeee2e0', 'en-US', 'Фамилия;Иванова', 'windows-1251'],
     ['c5f0feedf5ecef3bcddfeaeff2', 'en-US', 'Επώνυμο;Νίκος', 'windows-1253'],
     ['eef9e9eee43be3e9f8e4', 'en-US', 'משימה;דירה', 'windows-1255'],

@@ -29,11 +29,20 @@ const encodings: Record<string, string> = {
   cp949: 'euc-kr',
   'koi8-r': 'koi8-r',
   cp850: 'cp850',
+  cp852: 'cp852',
   ibm866: 'ibm866',
 };
-/** From 0x80 on. Windows' command line and old databases write it. */
-const CP850 =
-  'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø×ƒáíóúñÑªº¿®¬½¼¡«»░▒▓│┤ÁÂÀ©╣║╗╝¢¥┐└┴┬├─┼ãÃ╚╔╩╦╠═╬¤ðÐÊËÈıÍÎÏ┘┌█▄¦Ì▀ÓßÔÒõÕµþÞÚÛÙýÝ¯´\u00ad±‗¾¶§÷¸°¨·¹³²■\u00a0';
+/** From 0x80 on. Windows' command line and old databases write them. */
+const dosCharacters = new Map([
+  [
+    'cp850',
+    'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø×ƒáíóúñÑªº¿®¬½¼¡«»░▒▓│┤ÁÂÀ©╣║╗╝¢¥┐└┴┬├─┼ãÃ╚╔╩╦╠═╬¤ðÐÊËÈıÍÎÏ┘┌█▄¦Ì▀ÓßÔÒõÕµþÞÚÛÙýÝ¯´\u00ad±‗¾¶§÷¸°¨·¹³²■\u00a0',
+  ],
+  [
+    'cp852',
+    'ÇüéâäůćçłëŐőîŹÄĆÉĹĺôöĽľŚśÖÜŤťŁ×čáíóúĄąŽžĘę¬źČş«»░▒▓│┤ÁÂĚŞ╣║╗╝Żż┐└┴┬├─┼Ăă╚╔╩╦╠═╬¤đĐĎËďŇÍÎě┘┌█▄ŢŮ▀ÓßÔŃńňŠšŔÚŕŰýÝţ´\u00ad˝˛ˇ˘§÷¸°¨˙űŘř■\u00a0',
+  ],
+]);
 const MULTIBYTE = ['gb18030', 'big5', 'cp932', 'euc-jp', 'cp949'];
 
 /** They decide where a short text leaves several encodings open. */
@@ -78,11 +87,12 @@ export const isBinary = (bytes: Uint8Array): boolean =>
 
 const pdfMark = Buffer.from('%PDF-');
 
-/** `TextDecoder` for the encodings that `decodeText` names, which include one that it lacks. */
+/** `TextDecoder` for the encodings that `decodeText` names, which include two that it lacks. */
 export function decode(encoding: string, bytes: Uint8Array): string {
-  if (encoding !== 'cp850') return new TextDecoder(encoding).decode(bytes);
+  const characters = dosCharacters.get(encoding);
+  if (!characters) return new TextDecoder(encoding).decode(bytes);
   const latin1 = Buffer.from(bytes).toString('latin1');
-  return latin1.replace(/[\x80-\xff]/g, (one) => CP850.charAt(one.charCodeAt(0) - 0x80));
+  return latin1.replace(/[\x80-\xff]/g, (one) => characters.charAt(one.charCodeAt(0) - 0x80));
 }
 
 const decodeAs = (encoding: string, bytes: Uint8Array, otherEncodings: string[] = []) => ({
