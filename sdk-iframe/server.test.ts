@@ -177,6 +177,8 @@ test('previews come from the workspace, then from installed copies, and from now
   expect((await send(url, 'GET', '/apps/APP-A1/', headers)).headers).toMatchObject({
     'cache-control': 'no-store',
     'content-type': 'text/html; charset=utf-8',
+    // It sends nothing away.
+    'content-security-policy': expect.stringContaining("default-src 'self' data:"),
   });
 });
 

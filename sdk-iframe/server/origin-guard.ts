@@ -9,6 +9,12 @@ import {
 import { API_HOSTNAME, SHELL_ORIGINS } from '../../contracts/authoring/server-routes.ts';
 import type { ServerContext } from './context.ts';
 
+/**
+ * A page on the web may have told the agent what to write, and have the preview send away what the user has given
+ * for the app. Once it is installed, the user is asked.
+ */
+const ownFilesOnly = "default-src 'self' data: blob: 'unsafe-inline' 'wasm-unsafe-eval'";
+
 export function guardOrigins(context: Pick<ServerContext, 'port'>): MiddlewareHandler {
   return async (c, next) => {
     const isPreview = c.req.path.startsWith('/apps/');
@@ -38,8 +44,12 @@ export function guardOrigins(context: Pick<ServerContext, 'port'>): MiddlewareHa
     // An app may frame its own pages.
     const ancestors = [...(isPreview ? ["'self'"] : []), ...SHELL_ORIGINS].join(' ');
     c.header('Content-Security-Policy', `frame-ancestors ${ancestors}`, { append: true });
+    if (!isPreview) return;
     // Another app could otherwise run a preview's scripts.
-    if (isPreview) c.header('Cross-Origin-Resource-Policy', 'same-origin');
+    c.header('Cross-Origin-Resource-Policy', 'same-origin');
+    c.header('Content-Security-Policy', ownFilesOnly, { append: true });
+    // The same for links, in newer browsers.
+    c.header('Connection-Allowlist', '(response-origin)');
   };
 }
 
