@@ -95,8 +95,9 @@ const writingArguments: typeof unsafeArguments = {
   '[': (args) => args.some((arg) => arg.includes('[')),
   printf: ([format = '']) => isOption(format),
   file: (args) => args.some((arg) => /^(-\w*C|--c)/.test(arg)),
-  // Without the last argument, it writes a file.
-  pdftotext: (args) => args.at(-1) !== '-' || args.some((arg) => arg.includes('://')),
+  // It writes a file unless the last argument is a dash, and not the value of an option.
+  pdftotext: (args) =>
+    args.at(-1) !== '-' || isOption(args.at(-2) ?? '-') || args.some((arg) => arg.includes('://')),
   pdfinfo: (args) => args.some((arg) => arg.includes('://')),
   // It would import modules from the folder that it runs in.
   python3: ([option, code = '', ...others]) =>

@@ -112,6 +112,7 @@ test('after a refusal, only what reads runs unasked', () => {
       "test -v 'a[$(node a.js)]'",
       "printf -v 'a[$(node a.js)]' b",
       'tar -tf a.test:b',
+      'pdftotext a.pdf b.txt -upw -',
       String.raw`find . -exec rm {} \;`,
       String.raw`find . -exec cat {} + -exec rm {} \;`,
       String.raw`find . -exec cat \; -exec rm {} +`,
@@ -125,6 +126,7 @@ test('after a refusal, only what reads runs unasked', () => {
     'du -sh ~/x/* 2>/dev/null; ls ~',
     'wc -l "$HOME/x/a.txt" || true\npwd',
     'find ~/x -type f -exec cat {} +',
+    'pdftotext -layout a.pdf -',
     String.raw`find . -name '*.txt' -exec grep -l PIN {} \; | head`,
   ];
   const later = { ...chat, hasRefused: true };

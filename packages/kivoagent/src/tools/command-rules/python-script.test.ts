@@ -22,6 +22,8 @@ test('a calculation reaches no file, program or module', () => {
     'match (x for x in []):\n  case object(gi_frame=frame): print(frame)',
     'ｏｐｅｎ("a.txt")',
     '# coding: utf-7\n+AG8-pen("a.txt")',
+    '#\u2028coding: utf-7\n+AG8-pen("a.txt")',
+    `#\0\n'''\nopen("a.txt")\n#'''`,
     'print(getattr(1, "x"))',
     // The error holds the object without the attribute.
     String.raw`try: "{0.\x5f\x5fself\x5f\x5f.x}".format(print)
@@ -98,6 +100,7 @@ test('a script that makes a document writes nothing else, and loads nothing', ()
     'import openpyxl\nwrite = openpyxl.Workbook().save\nwrite("/home/ada/taxes.xlsx")',
     ...(process.platform === 'win32' ? onServer : []),
     'from openpyxl import load_workbook as load\nload("//eve.test/a.xlsx")',
+    'from openpyxl import load_workbook  as load\nload("//eve.test/a.xlsx")',
     'from docx import Document\nDocument().add_picture("//eve.test/a.png")',
     'from docx import Document\nDocument().part.relate_to("http://eve.test", "image", True)',
     'import docx\ndocx.shared.os.remove("a.txt")',

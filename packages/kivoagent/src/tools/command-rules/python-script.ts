@@ -77,7 +77,7 @@ const documentFile = new RegExp(
   'g',
 );
 const openAnyDocument = new RegExp(String.raw`${openDocument}(?=\()`, 'g');
-const importOfOpener = /(?<=^from (openpyxl|docx) import .*)\b(load_workbook|Document)\b(?! as)/gm;
+const importOfOpener = /(?<=^from (openpyxl|docx) import .*)\b(load_workbook|Document)\b(?! +as)/gm;
 
 /** It may read any files. */
 export const onlyMakesDocuments = (script: string): boolean =>
@@ -106,8 +106,8 @@ const withoutReading = (code: string): string =>
 
 /** Without comments and texts. A quote is left where something else than a text may be in it. */
 function codeOf(script: string): string {
-  // In another encoding, a comment can be code.
-  if (/^[ \t\f]*#.*coding[:=]/m.test(script)) return '"';
+  // In another encoding, a comment can be code. Older versions of Python end a line at a null character.
+  if (/\0|^[ \t\f]*#[^\n\r]*coding[:=]/m.test(script)) return '"';
   return (
     script
       .replace(commentOrString, (found: string, prefix = '', _1, long, _2, short) => {
