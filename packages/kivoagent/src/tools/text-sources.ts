@@ -42,8 +42,8 @@ export function sourceOf({ absolutePath, app }: Place, run: ToolRun): TextSource
 }
 
 /**
- * Most documents and pictures of the user's are their own, but each new one would bring the question about programs
- * again. So one yes also holds for those that later requests of the conversation read.
+ * Most documents of the user's are their own, but each new one would bring the question about programs again. So one
+ * yes also holds for those that later requests of the conversation read.
  */
 export const trustsDocuments = ({ commands, request }: ToolRun): boolean =>
   commands.earlier?.mayRunPrograms === true && !request.askAtDesktop;
