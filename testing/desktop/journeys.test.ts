@@ -34,6 +34,8 @@ const html = `<!doctype html><h1>Kitchen</h1>
 <div style="display: flex"><section><h2>To do</h2></section><section><h2>Done</h2><ul id="done" style="height: 90px"></ul></section></div>
 <div style="position: absolute; top: 150px; right: 0; width: 240px"><section style="width: 99px" ondragover="event.preventDefault()" ondrop="tell('Table is set')"><h2>Table</h2></section></div>
 <div style="position: absolute; top: 250px; right: 0">Stars <input type="range" aria-label="Stars" max="5" onchange="tell(value + ' stars')" style="position: absolute; inset: 0; opacity: 0"></div>
+<div style="position: absolute; top: 300px; right: 0"><b>Menu</b> or drop it here <input type="file" onchange="tell('Menu ' + files[0].name)" style="position: absolute; inset: 0; opacity: 0"></div>
+<div id="zone" style="position: absolute; top: 150px; right: 0; width: 90px">Drop recipes here</div>
 <p>Spoon</p> <p draggable="true">Spoon</p> <div id="bin">Bin</div> <label>Guests <input id="guests" type="number"></label>
 <style>#wall button { opacity: 0; transition: opacity 1s } #wall:hover button { opacity: 1 }</style>
 <p id="wall">Wall <button id="paint">Paint</button></p>
@@ -107,7 +109,7 @@ const html = `<!doctype html><h1>Kitchen</h1>
   $('copy').onclick = () => navigator.clipboard.writeText($('list').innerText);
   $('save').onclick = () => Object.assign(document.createElement('a'), { download: 'list.txt', href: URL.createObjectURL(new Blob([$('list').innerText])) }).click();
   $('open').onclick = async () => tell('Opened ' + (await fs.pick({})).content);
-  $('browse').onclick = () => $('file').click();
+  $('browse').onclick = $('zone').onclick = () => $('file').click();
   $('file').onchange = async ({ target }) => tell('Read ' + (await target.files[0].text()));
   $('bin').ondragover = $('done').ondragover = (event) => event.preventDefault();
   $('done').ondrop = () => tell('Spoon is done');
@@ -275,6 +277,10 @@ test('a journey does all that a user can do, and sees what it leads to', async (
         ['sees', 'Opened Rice'],
         ['file', 'Browse', 'list.txt', 'Salt'],
         ['sees', 'Read Salt'],
+        ['file', 'Drop recipes', 'soup.txt', 'Soup'],
+        ['sees', 'Read Soup'],
+        ['file', 'Menu', 'menu.png'],
+        ['sees', 'Menu menu.png'],
       ],
     },
     {

@@ -85,6 +85,8 @@ export function createControls(
       placeholder,
       title,
       alt,
+      // It mostly lies, transparent, over the words that invite to drop a file there.
+      type === 'file' ? element.parentElement?.textContent : '',
       element.matches(selectors.surface) ? element.localName : '',
     ];
     return names.filter((name) => name?.trim()).map((name) => normalize(String(name)));
@@ -110,7 +112,7 @@ export function createControls(
   const isTransparentField = (element: Element): boolean => {
     const parent = parentOf(element);
     return (
-      element.matches(fields) &&
+      element.matches(`${fields}, input[type=file]`) &&
       getComputedStyle(element).opacity === '0' &&
       element.checkVisibility({ visibilityProperty: true }) &&
       parent !== undefined &&
@@ -184,7 +186,7 @@ export function createControls(
     const all = findAll(selectors[kind], group ?? modal);
     const revealed = hover.reveal(all.filter((one) => !visiblePartOf(one)));
     const usable = [...all.filter(visiblePartOf), ...revealed];
-    const isAnyPart = ['button', 'surface', 'part', 'dragged'].includes(kind);
+    const isAnyPart = ['button', 'file', 'surface', 'part', 'dragged'].includes(kind);
     const search = (label: string): Element[] => {
       const wanted = normalize(label);
       const named = bestOf(usable, (one) =>
