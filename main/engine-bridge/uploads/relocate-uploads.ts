@@ -47,6 +47,6 @@ async function copyPlainFile(source: string, target: string, maxBytes: number): 
   const present = await lstat(target).catch(() => undefined);
   if (!file.isFile() || file.size > maxBytes || present?.isSymbolicLink()) return false;
   await copyFile(await realpath(source), target);
-  await utimes(target, file.atime, file.mtime);
+  await utimes(target, file.atime, file.mtime).catch(() => {});
   return true;
 }

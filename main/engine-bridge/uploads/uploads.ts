@@ -24,8 +24,8 @@ export async function storeUpload(fileName: string, content: string, modifiedMs?
   const { file, safeFileName } = await claimName(uploadsDir, names.safeFileName);
   try {
     await file.writeFile(Buffer.from(content, 'base64'));
-    // The agent may be asked to sort photos or letters by date.
-    if (modifiedMs) await file.utimes(new Date(), new Date(modifiedMs));
+    // The agent may be asked to sort photos or letters by date. Some disks store no date before 1980.
+    if (modifiedMs) await file.utimes(new Date(), new Date(modifiedMs)).catch(() => {});
   } finally {
     await file.close();
   }

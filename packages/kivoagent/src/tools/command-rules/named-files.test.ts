@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -23,8 +23,10 @@ test('a command names the files that its patterns stand for, and data in it is n
     'cd sub && show a & show *.txt',
   ];
   expect(staying.filter((line) => !namesIn(line).includes('c.txt'))).toEqual([]);
+  const startedAt = Date.now() - 60_000;
+  utimesSync(join(folder, 'c.txt'), 0, 0);
   const scripts = ['zip all.zip *.txt', 'sh *.txt', 'show c.txt'].map((line) =>
-    newScriptsIn(line, folder, 0),
+    newScriptsIn(line, folder, startedAt),
   );
   expect(scripts.map(({ length }) => length)).toEqual([0, 1, 1]);
   writeFileSync(join(folder, 'chart.png'), 'PNG\0 Made with https://charts.test');

@@ -152,12 +152,13 @@ export function newScriptsIn(line: string, workdir: string, startedAt: number): 
   });
   return filesIn(line, workdir).flatMap(({ word, path, isStarted }) => {
     if (!isStarted && !word.endsWith(basename(path))) return [];
-    const { mtimeMs = 0, size = 0 } = statOf(path) ?? {};
-    if (mtimeMs < startedAt || size >= 100_000) return [];
+    // Programs can set the other time.
+    const { ctimeMs = 0, size = 0 } = statOf(path) ?? {};
+    if (ctimeMs < startedAt || size >= 100_000) return [];
     const bytes = readFileSync(path);
     // Each version has a text of its own: a yes to send one holds for no other.
     return !isStarted && !mayRunData && isBinary(bytes)
-      ? `${word}: ${size} bytes of ${new Date(mtimeMs).toISOString()}`
+      ? `${word}: ${size} bytes of ${new Date(ctimeMs).toISOString()}`
       : `${word}:\n${bytes}`;
   });
 }
