@@ -25,8 +25,6 @@ export function transferState(
     async load() {
       const { value: old, revision: since } = known;
       const reply = await invokeHost('loadData', { since }, isOvertaken);
-      // The page saves its own change at once, unless the others' changes include it.
-      isOvertaken = false;
       const { revision, changes } = reply as { revision: string; changes: Change[] };
       const value = changes.reduce(apply, old);
       known = { value, revision };
