@@ -48,6 +48,7 @@ test.skipIf(process.platform === 'win32')(
   () => {
     const free = [
       'import csv, os\nfor row in csv.DictReader(open(os.path.expanduser("~/a.csv"), encoding="utf-8")): print(row["sum"])',
+      'import glob, os\nprint(sorted(glob.glob("/home/ada/*"), key=os.path.getmtime, reverse=True)[0])',
       'import json  # settings\nwith open("a.json", "r") as file:\n    print(json.load(file)["a"])',
       'import os\nhome = os.path.expanduser("~")\nprint(open(os.path.join(home, "a.txt"), mode="rb").read().count(b"x"))',
     ];
@@ -72,6 +73,8 @@ test.skipIf(process.platform === 'win32')(
       'import os\no = os\no.replace("a.txt", "b.txt")',
       'import os\nos.path.os.remove("a.txt")',
       'import csv\ncsv.os.remove("a.txt")',
+      'import os\nos.path.join = lambda *parts: "/home/ada/taxes.xlsx"',
+      'import os\nx, key=os.path.join, y = print, 1',
     ];
     expect(free.filter((code) => !onlyReadsFiles(code))).toEqual([]);
     expect(others.filter(onlyReadsFiles)).toEqual([]);

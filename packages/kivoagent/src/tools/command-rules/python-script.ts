@@ -60,8 +60,9 @@ const otherText = '¶';
 const argument = String.raw`(?:[^(),*=]|\((?:[^()*]|\([^()*]*\))*\))+`;
 const option = String.raw`,\s*(?:(?:mode\s*=\s*)?${readingMode}|(?:encoding|newline|errors)\s*=[^(),*]*)`;
 const openToRead = new RegExp(String.raw`\bopen\s*(\(${argument}(?:${option})*\s*\))`, 'g');
+/** Where they are called, or sort files: to assign another function would lead Python's own code to any file. */
 const fileFunction =
-  /\b(os\.path\.(expanduser|join|basename|dirname|splitext|exists|getsize|getmtime)|os\.listdir|glob\.glob)\b/g;
+  /\b(os\.path\.(?:expanduser|join|basename|dirname|splitext|exists|getsize|getmtime)|os\.listdir|glob\.glob)(?=\(|(?<=\bkey=\1)(, reverse=\w+)?\))/g;
 /** Modules for these may have no other name: elsewhere, `os` itself is refused. */
 const plainImport = /(?<=^[ \t]*import )\w+(, \w+)*(?=[ \t]*$)/gm;
 const withoutFileModules = (modules: string) =>
