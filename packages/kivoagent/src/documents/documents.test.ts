@@ -123,7 +123,8 @@ const excel = office({
 const powerPoint = office({
   'ppt/presentation.xml': '<p:presentation><p:sldId id="256" r:id="r1"/></p:presentation>',
   'ppt/_rels/presentation.xml.rels': links('/ppt/slides/slide7.xml'),
-  'ppt/slides/slide7.xml': '<p:sld><a:p><a:r><a:t>One big button</a:t></a:r></a:p></p:sld>',
+  'ppt/slides/slide7.xml':
+    '<p:sld><a:p><a:r><a:rPr><a:sym typeface="Arial"/></a:rPr><a:t>One big button</a:t></a:r></a:p></p:sld>',
 });
 const open = (body: string, moreParts: Record<string, string> = {}) =>
   office({ 'content.xml': `<office:body>${body}</office:body>`, ...moreParts });

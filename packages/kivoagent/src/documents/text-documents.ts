@@ -125,8 +125,9 @@ function readParagraphs(
       // A box in a form: its state is `checked`, or else `default`, which comes first.
       if (tag === 'checkBox') isTicked = false;
       if (tag === 'default' || tag === 'checked') isTicked = isOn;
-      // The font decides what the character looks like, such as a ticked box.
-      if (tag === 'sym') add(`[${attributes['w:font']} ${attributes['w:char']}]`);
+      // The font decides what the character looks like, such as a ticked box. In slides, the tag only names a font.
+      if (tag === 'sym' && attributes['w:char'])
+        add(`[${attributes['w:font']} ${attributes['w:char']}]`);
       if (tag === 'tc') spans.push(1);
       // Slides have an empty cell for each further column instead.
       if (tag === 'gridSpan')
