@@ -8,6 +8,7 @@ import type { EngineOptions, ExecResult } from '../interface.ts';
 import { findProgram } from '../shell-profile.ts';
 import { scopeOf, settle } from './command-questions.ts';
 import { judgeProgram } from './command-rules/command-policy.ts';
+import { hasLinkedFiles } from './command-rules/outside-files.ts';
 import {
   onlyCalculates,
   onlyMakesDocuments,
@@ -75,7 +76,8 @@ export const codeTool = defineTool({
     const isHarmless =
       language === 'python' &&
       (onlyCalculates(code) ||
-        (verdict.kind === 'allow' && (onlyReadsFiles(code) || onlyMakesDocuments(code))));
+        (verdict.kind === 'allow' &&
+          (onlyReadsFiles(code) || (onlyMakesDocuments(code) && !hasLinkedFiles(request.appDir)))));
     if (!isHarmless) {
       const refusal = await settle(verdict, code, undefined, call, true);
       if (refusal) return failed(refusal);

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -38,4 +38,7 @@ test('a conversion runs no program, and loads and overwrites nothing elsewhere',
   ];
   expect(free.filter((line) => !onlyConverts(line, folder))).toEqual([]);
   expect(others.filter((line) => onlyConverts(line, folder))).toEqual([]);
+  // An archive can have left it there.
+  symlinkSync('/home/ada/cake.pdf', join(folder, 'cake.pdf'));
+  expect(free.filter((line) => onlyConverts(line, folder))).toEqual([]);
 });

@@ -2,6 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { isInertPage } from '../../files/inert-page.ts';
+import { hasLinkedFiles } from './outside-files.ts';
 import { parsePlainLine } from './shell-parser.ts';
 
 const officeProgram =
@@ -26,8 +27,10 @@ const onlyDrawsPages = (line: string): boolean =>
   ) ?? false;
 
 export const onlyConverts = (line: string, workdir: string): boolean =>
-  onlyDrawsPages(line) ||
-  (parsePlainLine(line.replace(/ --outdir \.(?=\s|$)/, ''))?.every(([program = '', ...args]) => {
+  (onlyDrawsPages(line) || onlyRunsOffice(line, workdir)) && !hasLinkedFiles(workdir);
+
+const onlyRunsOffice = (line: string, workdir: string): boolean =>
+  parsePlainLine(line.replace(/ --outdir \.(?=\s|$)/, ''))?.every(([program = '', ...args]) => {
     const at = args.indexOf('--convert-to');
     const files = args.toSpliced(at, 2).filter((arg) => arg !== '--headless');
     return (
@@ -37,8 +40,7 @@ export const onlyConverts = (line: string, workdir: string): boolean =>
       format.test(args[at + 1] ?? '') &&
       files.every((file) => isPassive(file, resolve(workdir, file)))
     );
-  }) ??
-    false);
+  }) ?? false;
 
 function isPassive(file: string, path: string): boolean {
   if (file.startsWith('-') || !existsSync(path)) return false;
