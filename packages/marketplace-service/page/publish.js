@@ -73,7 +73,8 @@ function appCard(app, release, finish) {
   const state = release ? t('publishedAs', release.version) : t('notPublished');
   return h(
     'form',
-    { class: 'card', onsubmit },
+    // The fields and buttons of all cards read the same.
+    { class: 'card', 'aria-label': app.name, onsubmit },
     titleRow(app, app.name, state),
     field(t('version'), version),
     field(t('changelog'), changelog),
@@ -91,7 +92,7 @@ function remoteCard(release, finish) {
   const status = statusLine();
   return h(
     'section',
-    { class: 'card' },
+    { class: 'card', 'aria-label': release.family_title },
     titleRow({}, release.family_title, t('publishedAs', release.version)),
     muted(t('notOnThisComputer')),
     delistControl(release, undefined, status, finish),
