@@ -18,8 +18,9 @@ export function RowMenu({ menu, children }: { menu: RowMenuState; children: Reac
     <Menu
       open
       anchor={anchor}
-      // An item may replace the row with a text field, which must then keep the focus.
-      finalFocus={() => anchor.current ?? false}
+      // Back to where it was opened, whose keys move and rename the row. An item may have replaced the
+      // row with a text field, which must then keep the focus.
+      finalFocus={() => anchor.current !== null}
       onOpenChange={(isOpen) => !isOpen && setOpenedBy(null)}
     >
       {children}
