@@ -184,3 +184,18 @@ test('conversations are renamed, archived, restored and deleted', async () => {
   await confirmDeletion();
   await expect.poll(titles).not.toContain('Trip');
 });
+
+test('undo and redo reach only what was typed since the last message', async () => {
+  const press = async (keys: string, times: number) => {
+    for (let count = 0; count < times; count++) await shell.keyboard.press(keys);
+    return input().inputValue();
+  };
+  await input().focus();
+  await shell.keyboard.type('/new Letters');
+  await shell.keyboard.press('Enter');
+  await expect.poll(() => input().inputValue()).toBe('');
+  await input().focus();
+  await shell.keyboard.type('Dear Anna');
+  expect(await press('Control+z', 5)).toBe('');
+  expect(await press('Control+Shift+Z', 9)).toBe('Dear Anna');
+});

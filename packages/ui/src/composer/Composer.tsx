@@ -5,6 +5,8 @@ import {
   type ComponentProps,
   type KeyboardEvent,
   type ReactNode,
+  useImperativeHandle,
+  useLayoutEffect,
   useRef,
   useState,
 } from 'react';
@@ -48,8 +50,15 @@ export interface MessageFieldProps extends Omit<TextareaProps, 'onChange' | 'onK
 }
 
 export function MessageField(props: MessageFieldProps) {
-  const { label, onChange, onSend, takeKey, onPasteFiles, className, ...rest } = props;
+  const { ref, label, onChange, onSend, takeKey, onPasteFiles, className, ...rest } = props;
   const [composition] = useState(() => new Composition());
+  const field = useRef<HTMLTextAreaElement>(null);
+  useImperativeHandle(ref, () => field.current as HTMLTextAreaElement, []);
+  const typedText = useRef(rest.value);
+  useLayoutEffect(() => {
+    if (rest.value !== typedText.current && field.current) forgetEdits(field.current);
+    typedText.current = rest.value;
+  }, [rest.value]);
   const handleKeyDown = (event: KeyboardEvent) => {
     const isEnter = event.key === 'Enter' && !event.shiftKey;
     if (composition.ownsKey(event.nativeEvent)) {
@@ -75,8 +84,12 @@ export function MessageField(props: MessageFieldProps) {
       aria-label={label}
       placeholder={label}
       {...rest}
+      ref={field}
       className={cx('ui-message-field', className)}
-      onChange={({ target }) => onChange(target.value)}
+      onChange={({ target }) => {
+        typedText.current = target.value;
+        onChange(target.value);
+      }}
       onKeyDown={handleKeyDown}
       onCompositionStart={() => composition.start()}
       onCompositionEnd={() => composition.end()}
@@ -84,6 +97,16 @@ export function MessageField(props: MessageFieldProps) {
       onPaste={handlePaste}
     />
   );
+}
+
+/**
+ * Undo and redo are meant for the text that the user typed. Applied to one that replaced it, as after
+ * sending, they would garble it. The browser drops a field's edits when it leaves the page.
+ */
+function forgetEdits(field: HTMLTextAreaElement): void {
+  const hasFocus = document.activeElement === field;
+  field.replaceWith(field);
+  if (hasFocus) field.focus({ preventScroll: true });
 }
 
 /** Leaves the keyboard to the text, for which the next key is meant. */
