@@ -5,6 +5,7 @@ import type { CommandScope, Verdict } from './command-rules/command-policy.ts';
 import {
   filesIn,
   homeFilesIn,
+  mayMatchOptions,
   modulesBeside,
   type NamedFile,
   newScriptsIn,
@@ -102,7 +103,8 @@ function suspect(line: string, workdir: string, call: ToolCall, isScript: boolea
   const { known, commands } = call;
   const isInOwnFolder = isReallyWithin(call.request.appDir, workdir);
   const isHarmless =
-    onlyReadsOrLoads(line, known) || (isInOwnFolder && onlyConverts(line, workdir));
+    (onlyReadsOrLoads(line, known) && !mayMatchOptions(line, workdir)) ||
+    (isInOwnFolder && onlyConverts(line, workdir));
   if (!isScript && isHarmless) return { command: line, mayBeOthersWish: false };
   const scripts = isScript ? [line] : newScriptsIn(line, workdir, beganAt(call));
   const command = isScript ? line : [line, ...scripts].join('\n\n');

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { cpuMsOf } from '../../../../../testing/cpu-time.ts';
-import { filesIn, newScriptsIn } from './named-files.ts';
+import { filesIn, mayMatchOptions, newScriptsIn } from './named-files.ts';
 
 test('a command names the files that its patterns stand for, and data in it is none', () => {
   const folder = mkdtempSync(join(tmpdir(), 'named-files-'));
@@ -17,6 +17,9 @@ test('a command names the files that its patterns stand for, and data in it is n
   mkdirSync(join(folder, 'sub'));
   writeFileSync(join(folder, 'sub/d.txt'), '');
   expect(namesIn('cd sub && show *.txt')).toEqual(['sub/d.txt']);
+  writeFileSync(join(folder, 'sub/--expression=1e sh d.txt'), '');
+  const readers = ['cd sub && sed -n 1p *', 'cd sub && sed -n 1p d.txt', 'sed -n 1p *.txt'];
+  expect(readers.map((line) => mayMatchOptions(line, folder))).toEqual([true, false, false]);
   const staying = [
     'cd gone && show a; show *.txt',
     '(cd sub && show a); show *.txt',

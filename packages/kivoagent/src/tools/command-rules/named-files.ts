@@ -89,6 +89,13 @@ export function foldersOf(line: string, workdir: string): string[] {
   return leavesAtOnce && statOf(folders[1] ?? '')?.isDirectory() ? folders.slice(1) : folders;
 }
 
+/**
+ * Whether a pattern can stand for a file whose name is an option, such as `--expression=1e sh a` for sed. A stranger's
+ * archive can hold one.
+ */
+export const mayMatchOptions = (line: string, workdir: string): boolean =>
+  /[*?]/.test(line) && foldersOf(line, workdir).some((cwd) => globSync('-*', { cwd }).length > 0);
+
 /** The commands of a line, but for those that only say something about files, and to no other command. */
 export function readingCommandsIn(line: string): SimpleCommand[] {
   const commands = scanCommands(line);
