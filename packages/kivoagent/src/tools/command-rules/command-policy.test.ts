@@ -17,6 +17,7 @@ for (const path of [
   'agent/chat/list.txt',
   'agent/apps/tea/app.js',
   'x/a.txt',
+  'options/--expression=1e sh a.txt',
   'proj/src/a.js',
 ]) {
   mkdirSync(dirname(join(home, path)), { recursive: true });
@@ -113,6 +114,7 @@ test('after a refusal, only what reads runs unasked', () => {
       "printf -v 'a[$(node a.js)]' b",
       'tar -tf a.test:b',
       'pdftotext a.pdf b.txt -upw -',
+      'cd ~/options; sed -n 1p *',
       String.raw`find . -exec rm {} \;`,
       String.raw`find . -exec cat {} + -exec rm {} \;`,
       String.raw`find . -exec cat \; -exec rm {} +`,

@@ -12,6 +12,7 @@ import {
   utilities,
   withoutGitOptions,
 } from './command-kinds.ts';
+import { mayMatchOptions } from './named-files.ts';
 import { findOutsideWrites, type OutsideWrite, type WorkPlace } from './outside-files.ts';
 import { parsePlainLine, type SimpleCommand, scanCommands, unknownText } from './shell-parser.ts';
 
@@ -78,11 +79,12 @@ export interface CommandScope {
  */
 export function judgeCommandLine(line: string, scope: CommandScope): Verdict {
   // For the shell of Windows, a backslash escapes nothing: "C:\" ends at its second quote.
-  const { isChat, hasRefused, platform = process.platform } = scope;
+  const { isChat, hasRefused, place, platform = process.platform } = scope;
   const text = platform === 'win32' ? line.replaceAll('\\', '/') : line;
   const danger = findDanger(text, { left: maxInnerCommands, platform });
   if (danger.kind !== 'allow') return danger;
-  if (hasRefused && !onlyReads(line)) return afterDenial;
+  const mayWrite = () => !onlyReads(line) || (place && mayMatchOptions(line, place.workdir));
+  if (hasRefused && mayWrite()) return afterDenial;
   if (isChat) return judgeWrites(scanCommands(text), scope);
   const commands = parsePlainLine(line);
   if (!commands) {
