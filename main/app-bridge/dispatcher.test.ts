@@ -44,7 +44,7 @@ function startApp(
   appId: string,
   manifest: Record<string, unknown>,
   families = ACTION_FAMILIES,
-  isTestLoad = false,
+  page: Pick<Caller, 'isTestLoad' | 'isOffline'> = {},
 ) {
   writeApp({ userData }, appId, { 'index.html': '' }, manifest);
   const events: { event: string; data: Record<string, unknown> }[] = [];
@@ -52,7 +52,7 @@ function startApp(
     kind: 'app',
     appId,
     frameId: appId,
-    isTestLoad,
+    ...page,
     send: (_channel, event) => events.push(event as never) > 0,
     isAlive: () => true,
     onGone: (listener) => {
@@ -146,12 +146,30 @@ test('no server hears of an app that is only loaded to see whether it starts', a
       family.map(([name, one]) => [name, { ...one, handle: () => reached.push(name) }]),
   );
   const probeId = makePreinstallProbeAppId('2');
-  const { invoke, outcome } = startApp(probeId, { capabilities: everything }, families, true);
+  const { invoke, outcome } = startApp(probeId, { capabilities: everything }, families, {
+    isTestLoad: true,
+  });
   for (const action of ['fetch', 'host.network.fetch', 'ws.connect']) {
     void invoke(action, BRIDGE_PAYLOAD);
   }
   expect(await outcome('db.query', BRIDGE_PAYLOAD)).toBe('served');
   expect(reached).toEqual(['db.query']);
+});
+
+test("what the user lets an app reach is out of reach for a script of the agent's in its page", async () => {
+  const appId = 'app.local.terminal';
+  const { outcome } = startApp(appId, { capabilities: everything }, inertFamilies, {
+    isOffline: true,
+  });
+  for (const name of everything) storeAnswer(appId, name, true);
+  const outcomes = async (actions: string[]) =>
+    new Set(await Promise.all(actions.map((one) => outcome(one, BRIDGE_PAYLOAD))));
+  const reaching = ['fetch', 'ws.send', 'shell.exec', 'host.process.stream.send', 'net.tcp.send'];
+  reaching.push('host.fs.write', 'kivoagent.chat', 'connectors.feishu.im.sendMessage');
+  expect(await outcomes(reaching)).toEqual(new Set(['PERMISSION_DENIED']));
+  expect(await outcomes(['db.exec', 'fs.appWrite', 'clipboard.write', 'llm:complete'])).toEqual(
+    new Set(['served']),
+  );
 });
 
 test('an app that a tool operates opens nothing in front of the user', async () => {

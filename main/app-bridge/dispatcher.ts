@@ -27,6 +27,9 @@ import { removeTrialDataWhenGone } from './trial-data.ts';
 const actionsThatPopUp = ['fs.pick', 'fs.bookmark.pick', 'notification.show', 'a2a.sendToMain'];
 /** Their payload has the server's address. */
 const actionsThatConnect = ['fetch', 'host.network.fetch', 'ws.connect'];
+/** To programs, devices and other computers, also by what an earlier call has opened. */
+const actionsThatReachOut =
+  /^(?:host\.process\.(?!stream\.(?:abort|replay)$)|(?:ws|net|rtc|device)\.)/;
 const actionsThatStore = /^(?:(?:host\.)?storage|db)\.(?:set|remove|exec)$|^fs\.appWrite$/;
 /** The bridge script paces an app's calls; only slow ones can pile up this far. */
 const maxUnansweredCalls = 1024;
@@ -115,10 +118,7 @@ async function serve(
   if (!copy && isTrialCopyId(appId)) throw new BridgeError('UNKNOWN_APP', 'The test has ended');
   if (served.prepare && !copy) await served.prepare(appId);
   if (actionsThatConnect.includes(action) && frame.isTestLoad) return waitInVain(frame);
-  if (actionsThatConnect.includes(action) && frame.isOffline) {
-    bringOnline(appId);
-    throw new BridgeError('PERMISSION_DENIED', 'This page is offline until it loads again');
-  }
+  if (actionsThatConnect.includes(action) && frame.isOffline) throw refuseOffline(appId);
   if (actionsThatConnect.includes(action) && !copy) {
     await askForNetwork(appId, textOf(recordOf(given).url));
   }
@@ -134,9 +134,16 @@ async function serve(
   if (isUnattended(appId) && actionsThatPopUp.includes(action)) {
     throw new BridgeError('PERMISSION_DENIED', POP_UP_REFUSAL);
   }
+  // The user's yes was for the app, and not for an agent's script in its page.
+  if (frame.isOffline && (right || actionsThatReachOut.test(action))) throw refuseOffline(appId);
   if (right) await requireConsent({ appId, frame }, right);
   if (isPreinstallProbeAppId(appId)) removeTrialDataWhenGone(appId, frame);
   return served.handle(payload, { appId, capabilities, frame });
+}
+
+function refuseOffline(appId: string): BridgeError {
+  bringOnline(appId);
+  return new BridgeError('PERMISSION_DENIED', 'This page is offline until it loads again');
 }
 
 /** As for a slow server: many working apps don't expect a refusal, and would seem broken. */
