@@ -81,7 +81,7 @@ export type AuthoringPageMessage =
   | { type: 'prefill'; prompt: string }
   | ({ type: 'take_over' } & EarlyText & PastedParts)
   | { type: 'read_only'; readOnly: boolean }
-  | { type: 'selected_elements'; elements: PageElement[] }
+  | ({ type: 'selected_elements'; elements: PageElement[] } & PastedParts)
   | { type: 'set_runtime_mode'; mode: 'sdk' }
   | { type: 'runtime_mode_denied'; mode: 'sdk' }
   | { type: 'pick-directory-result'; requestId: string; result: PickedDirectory | null }

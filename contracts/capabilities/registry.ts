@@ -24,6 +24,18 @@ export function waitsForAnswer(declared: string): boolean {
   return asks === 'install' || asks === 'use';
 }
 
+/** The capabilities that decide which servers a page may reach by itself. */
+export const networkCapabilities = [
+  ...['network', 'host.network.fetch', 'local_network', 'lan_network'],
+  ...['webrtc_lan', 'webrtc_screen'],
+];
+
+/** Whether an app that declares these can show texts from the internet, which others have written. */
+export const canLoadTexts = (declared: readonly string[]): boolean =>
+  declared
+    .map(toCapabilityName)
+    .some((name) => networkCapabilities.includes(name) || name.startsWith('connector.'));
+
 /** What the app wants, to continue a sentence such as "Allow it to …". */
 export function describeRequest(id: string, locale: Locale): string {
   return lowerFirst(resolveCapability(id, locale).description);

@@ -6,12 +6,6 @@ import { isPreinstallProbeAppId } from '../app-home/app-paths.ts';
 import { findTrialCopy, originalIdOf } from '../app-home/trial-copies.ts';
 import { getAppPermissions } from './permission-store.ts';
 
-/** The capabilities that decide which servers a page may reach by itself. */
-export const networkCapabilities = [
-  ...['network', 'host.network.fetch', 'local_network', 'lan_network'],
-  ...['webrtc_lan', 'webrtc_screen'],
-];
-
 const isNetwork = (name: string) => toCapabilityName(name) === 'network';
 
 /** Old apps may have ids with characters that the permission store refuses. */

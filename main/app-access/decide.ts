@@ -1,4 +1,5 @@
-import { isSwitchedOff, networkCapabilities } from './allowed-capabilities.ts';
+import { networkCapabilities } from '../../contracts/capabilities/registry.ts';
+import { isSwitchedOff } from './allowed-capabilities.ts';
 import { programRights, storeAnswer } from './answers.ts';
 import { appAccessPorts } from './ports.ts';
 

@@ -1,6 +1,7 @@
 // Which servers an app's pages may reach by themselves: every public one, unless the user has switched
 // the app's network off, or has yet to be asked. This computer and the home network need their capability.
 import { declaredCapabilities } from '../../contracts/capabilities/legacy-permissions.ts';
+import { networkCapabilities } from '../../contracts/capabilities/registry.ts';
 import { buildAppCspHeader } from '../../contracts/page-runtime/page-policy.ts';
 import { parseRecord, recordOf, textOf } from '../../contracts/records.ts';
 import {
@@ -8,7 +9,6 @@ import {
   isNetworkHeld,
   isNetworkOff,
   isSwitchedOff,
-  networkCapabilities,
 } from '../app-access/allowed-capabilities.ts';
 import { OWN_ADDRESS_PATTERNS } from './schemes.ts';
 import { readServedManifest } from './served-folder.ts';

@@ -4,8 +4,9 @@
 import type { Page, RunOptions } from '@kivostrell/desktop-runtime/interface';
 import { withTimeout } from '@kivostrell/desktop-runtime/timeout';
 import { declaredCapabilities } from '../../contracts/capabilities/legacy-permissions.ts';
+import { networkCapabilities } from '../../contracts/capabilities/registry.ts';
 import { messageOf } from '../../contracts/message-of.ts';
-import { holdNetwork, networkCapabilities } from '../app-access/allowed-capabilities.ts';
+import { holdNetwork } from '../app-access/allowed-capabilities.ts';
 import { appAccessPorts } from '../app-access/ports.ts';
 import { askOnceAttended, isUnattended } from '../app-access/unattended.ts';
 import { findTrialCopy } from '../app-home/trial-copies.ts';

@@ -5,15 +5,12 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { RunOptions } from '@kivostrell/desktop-runtime/interface';
 import type { AppDataProvider } from '@kivostrell/kivoagent';
-import {
-  declaredCapabilities,
-  toCapabilityName,
-} from '../../contracts/capabilities/legacy-permissions.ts';
+import { declaredCapabilities } from '../../contracts/capabilities/legacy-permissions.ts';
+import { canLoadTexts } from '../../contracts/capabilities/registry.ts';
 import { messageOf } from '../../contracts/message-of.ts';
 import { readRelease } from '../../contracts/package/release.ts';
 import { isOneOf, isRecord } from '../../contracts/records.ts';
 import { validateSql } from '../../contracts/requests/sql.ts';
-import { networkCapabilities } from '../app-access/allowed-capabilities.ts';
 import { markUnattended } from '../app-access/unattended.ts';
 import { runOffline } from '../app-content/offline-page.ts';
 import { readServedManifest } from '../app-content/served-folder.ts';
@@ -102,11 +99,8 @@ export const isFromOthers = (appId: string): boolean =>
   );
 
 /** Whether the app can show texts from the internet. */
-export function loadsTexts(appId: string): boolean {
-  const declared = declaredCapabilities(readServedManifest(resolveActiveDir(appId))) ?? [];
-  const names = declared.map(toCapabilityName);
-  return names.some((name) => networkCapabilities.includes(name) || /^connector\./.test(name));
-}
+export const loadsTexts = (appId: string): boolean =>
+  canLoadTexts(declaredCapabilities(readServedManifest(resolveActiveDir(appId))) ?? []);
 
 async function evaluateInApp(
   appId: string,

@@ -1,3 +1,4 @@
+import { notePasted } from '@kivostrell/ui/composer/pasted-texts';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { setPendingHighlight } from '../../bridge/install-notice.ts';
@@ -11,10 +12,15 @@ import {
 } from '../../page-scripts/edit-mode.ts';
 import { buildHighlightJS } from '../../page-scripts/render-animations.ts';
 import { onAppEvent, SDK_PREVIEW_RENDERED_EVENT } from '../../store/apps/app-events.ts';
+import { useAppStore } from '../../store/apps/app-store.ts';
 import { useChatStore } from '../../store/chat/chat-store.ts';
 import type { BranchSession } from '../branch/branch-session.ts';
 import { ElementEditBar } from './ElementEditBar.tsx';
-import { parseSelectedElement, type SelectedElementInfo } from './element-request.ts';
+import {
+  mayQuoteOthers,
+  parseSelectedElement,
+  type SelectedElementInfo,
+} from './element-request.ts';
 
 interface ElementPickerProps {
   appId: string;
@@ -46,6 +52,9 @@ export function ElementPicker(props: ElementPickerProps) {
       const element =
         message.type === 'qv:element-selected' && parseSelectedElement(message.payload);
       if (!element) return;
+      const app = useAppStore.getState().getApp(appId);
+      // The message quotes the element, and others' words must not pass for the user's.
+      if (app && mayQuoteOthers(element, app.package)) notePasted(element.html);
       const { addSelectedElement, removeSelectedElement } = useChatStore.getState();
       // Elements without an id or class share a selector. The chat means the one picked last.
       removeSelectedElement(element.selector);

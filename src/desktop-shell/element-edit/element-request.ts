@@ -1,5 +1,9 @@
 // What the edit bar makes of the element that the user has picked in an app.
+import { canHoldOrder } from '@kivostrell/kivoagent/run/words';
+import { declaredCapabilities } from '../../../contracts/capabilities/legacy-permissions.ts';
+import { canLoadTexts } from '../../../contracts/capabilities/registry.ts';
 import { isRecord } from '../../../contracts/records.ts';
+import type { KivoAppPackage } from '../../store/apps/app-entry.ts';
 import type { SelectedElementTag } from '../../store/chat/message.ts';
 
 export type SelectedElementInfo = Omit<SelectedElementTag, 'id'>;
@@ -39,6 +43,18 @@ export function parseSelectedElement(payload: unknown): SelectedElementInfo | un
     styles: Object.fromEntries(properties.map(([name, value]) => [text(name), text(value)])),
     rect: { x: side('x'), y: side('y'), width: side('width'), height: side('height') },
   };
+}
+
+const shownTexts = /(?<=>)[^<]+|(?<=\b(?:alt|title|aria-label|placeholder|value)=")[^"]+/g;
+
+/** Whether an element shows an order that the app may have loaded: its own page doesn't hold it. */
+export function mayQuoteOthers(
+  { html }: Pick<SelectedElementInfo, 'html'>,
+  { manifest, html: page = '' }: Pick<KivoAppPackage, 'manifest' | 'html'>,
+): boolean {
+  if (!canLoadTexts(declaredCapabilities(manifest) ?? [])) return false;
+  const loaded = (html.match(shownTexts) ?? []).filter((text) => !page.includes(text.trim()));
+  return canHoldOrder(loaded.join(' '));
 }
 
 /** Below the element, or above it when there is no room. */

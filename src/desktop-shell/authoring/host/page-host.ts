@@ -340,7 +340,8 @@ export class PageHost {
   #sendSelection(): void {
     if (!this.#isAppSelected()) return;
     const elements = useChatStore.getState().selectedElements.map(({ id, ...element }) => element);
-    this.#post({ type: 'selected_elements', elements });
+    const pastedTexts = pastedPartsOf(elements.map(({ html }) => html).join('\n'));
+    this.#post({ type: 'selected_elements', elements, pastedTexts });
   }
 
   /** A run outlives its page, and would install the app again. */
