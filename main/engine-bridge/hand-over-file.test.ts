@@ -47,6 +47,18 @@ test('a copy makes way only for its own new version, also after a restart, and n
   renameSync(first, join(folder, 'Novak.txt'));
   await write('Dear Ms Novak, once more', first);
   expect(JSON.stringify(agent.server.requests.at(-1)?.body)).toContain('was no longer there');
+
+  // The user's files have come to another computer.
+  const original = await write('Dear Ms Lang', undefined, 'Lang.txt');
+  const newDocuments = join(folder, 'ann', 'Documents');
+  mkdirSync(join(folder, 'ann'));
+  renameSync(documents, newDocuments);
+  vi.stubEnv('XDG_DOCUMENTS_DIR', newDocuments);
+  const moved = join(newDocuments, 'Lang.txt');
+  expect(await write('Dear Ms Lang!', moved, 'Lang.txt')).toBe(moved);
+  const plain = (text: string) => text.replaceAll('\\', '');
+  const asked = JSON.stringify(agent.server.requests.at(-1)?.body);
+  expect(plain(asked)).toContain(plain(`"${original}" is now "${moved}"`));
 });
 
 test('Excel can tell the letters of a table', async () => {

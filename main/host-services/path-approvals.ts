@@ -1,10 +1,10 @@
 // Which paths the shell page may open, read and write. Without this gate its channels would reach
 // every file of the user's account.
-import { existsSync, realpathSync } from 'node:fs';
+import { realpathSync } from 'node:fs';
 import { mkdtemp } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join, resolve, sep } from 'node:path';
-import { findUserFolder } from '@kivostrell/node-kit/user-folders';
+import { findMovedDocument, findUserFolder } from '@kivostrell/node-kit/user-folders';
 import { getAppsRoot } from '../app-home/app-paths.ts';
 import { getUserDataDir } from '../core/paths.ts';
 
@@ -56,9 +56,7 @@ function findMovedFile(path: string): string | undefined {
   const at = parts.lastIndexOf('kivoagent');
   if (at >= 0) return join(getUserDataDir(), ...parts.slice(at));
   // The agent hands its files over into the user's documents.
-  const name = parts.at(-1) ?? '';
-  const moved = join(findUserFolder('documents'), name);
-  return !existsSync(path.slice(0, -name.length)) && existsSync(moved) ? moved : undefined;
+  return findMovedDocument(path);
 }
 
 /** Symbolic links are resolved first. */

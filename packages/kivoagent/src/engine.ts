@@ -404,7 +404,9 @@ class Engine implements KivoAgentEngine {
     const { newSources: sources, searchPages } = known;
     this.#lastRequests.set(key, { sources, searchPages, commands });
     const { resumedAppIds, isResumed, writtenAt } = request;
-    const note = noteFor({ ...begun, appEvents, resumedAppIds, isResumed, writtenAt });
+    const movedFiles = sessions.followMovedWork(appId, sessionId);
+    const context = { appEvents, resumedAppIds, isResumed, writtenAt, movedFiles };
+    const note = noteFor({ ...begun, ...context });
     const memories = recall(request, this.#memory, messages.length === 0);
     return { transcript, known, commands, work, note, memories };
   }

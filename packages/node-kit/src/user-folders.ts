@@ -21,6 +21,13 @@ export function findUserFolder(folder: keyof typeof folders): string {
   return existsSync(inHome) ? inHome : (findSynchronised(names) ?? inHome);
 }
 
+/** Where a document is after everything was copied to a new computer, or for another user name. */
+export function findMovedDocument(path: string): string | undefined {
+  const name = path.split(/[/\\]/).at(-1) ?? '';
+  const moved = join(findUserFolder('documents'), name);
+  return !existsSync(path.slice(0, -name.length)) && existsSync(moved) ? moved : undefined;
+}
+
 /** Desktop environments of Linux record the translated names in a file. */
 function readDesktopSetting(setting: string): string | undefined {
   if (process.platform !== 'linux') return undefined;

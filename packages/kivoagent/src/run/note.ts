@@ -1,6 +1,7 @@
 import type { Interruption, RunEndReason } from '../events.ts';
 import type { MemoryEntry, RunRequest } from '../interface.ts';
 import type { MemoryStore } from '../memory/memory-store.ts';
+import type { MovedFile } from '../sessions/session-store.ts';
 import { memoriesFor } from '../tools/memory.ts';
 import { textOf } from './message-text.ts';
 
@@ -38,6 +39,7 @@ export function noteFor({
   resumedAppIds = [],
   isResumed,
   writtenAt,
+  movedFiles = [],
 }: {
   appEvents: string[];
   interruption?: Interruption | undefined;
@@ -45,6 +47,7 @@ export function noteFor({
   resumedAppIds?: readonly string[] | undefined;
   isResumed?: boolean | undefined;
   writtenAt?: RunRequest['writtenAt'];
+  movedFiles?: readonly MovedFile[];
 }): string {
   const parts = [`It is ${new Date().toString()}.`];
   if (writtenAt === 'unknown') {
@@ -70,6 +73,10 @@ export function noteFor({
     parts.push(
       'Your last answer was complete, but the program was closed before it had checked the apps that the answer reports as ready. Report them as ready once more, so that it checks and opens them now.',
     );
+  }
+  if (movedFiles.length > 0) {
+    const places = movedFiles.map(({ from, to }) => `${quote(from)} is now ${quote(to)}`);
+    parts.push(`Files that you have made for the user have moved:\n${places.join('\n')}`);
   }
   if (appEvents.length > 0) parts.push(`Events from the app since then:\n${appEvents.join('\n')}`);
   return parts.join('\n\n');
