@@ -54,6 +54,9 @@ export type ShareMethod = (typeof READ_METHODS | typeof READONLY_MUTATE_METHODS)
  */
 export const APP_STATE_KEY = '__appState';
 
+/** The id of replies that tell a page unasked which copy of the app is the latest. */
+export const APP_COPY_KEY = '__appCopy';
+
 /**
  * Begins each message of a long reply but the last, and is no part of it. By these messages a page
  * knows that a slow connection works.

@@ -22,7 +22,8 @@ import { pickShareBannerLang } from './page/banner.ts';
 import { injectVisitorScripts, type VisitorPage } from './page/inject.ts';
 import { VISITOR_NOISE_BUNDLE_PATH } from './page/rpc-client.ts';
 import { listCdnHosts } from './page/shared-libs.ts';
-import { findPublicFile, identifySharedCopy, readSharedManifest } from './shared-app.ts';
+import { announceNewCopy } from './rpc/announcements.ts';
+import { findPublicFile, readSharedManifest } from './shared-app.ts';
 
 const MAX_REQUEST_BODY = 10 * 1024 * 1024;
 const MAX_FILE_BYTES = 50 * 1024 * 1024;
@@ -77,6 +78,7 @@ async function serve(
     share.downloads.delete(response);
   });
 
+  announceNewCopy(share);
   const file = await findPublicFile(share, rest);
   if (!file) return sendText(response, 404, 'Not Found');
   const { ino, size, mtimeMs } = await stat(file);
@@ -142,8 +144,6 @@ function describePage(
   request: IncomingMessage,
 ): Omit<VisitorPage, 'isOffline'> {
   const manifest = readSharedManifest(appId);
-  const copy = identifySharedCopy(appId);
-  if (copies.at(-1) !== copy) copies.push(copy);
   const bundleUrl = `/${shortcode}${VISITOR_NOISE_BUNDLE_PATH}`;
   return {
     client: {

@@ -29,10 +29,11 @@ import { type ShareAudit, VisitorStorage } from './databases.ts';
 import { createFileServer } from './file-server.ts';
 import type { IssuedCodes } from './issued-codes.ts';
 import { buildLanUrl, buildWanUrl, isWildcardAddress } from './links.ts';
+import { announceNewCopy } from './rpc/announcements.ts';
 import { routeIncomingStream } from './rpc/stream-router.ts';
 import { readSharingLimits } from './shared-app.ts';
 
-const EXPIRY_SWEEP_MS = 1000;
+const SWEEP_MS = 1000;
 /** How long the first use waits for the tunnel before it goes on as "connecting". */
 const CONNECT_WAIT_MS = 3000;
 const FIRST_RESTORE_WAIT_MS = 1000;
@@ -98,7 +99,7 @@ export class ShareHostRuntime {
       this.#setState('error');
       throw error;
     }
-    this.#sweepTimer = setInterval(() => this.#dropExpired(), EXPIRY_SWEEP_MS).unref();
+    this.#sweepTimer = setInterval(() => this.#sweep(), SWEEP_MS).unref();
     await new Promise<void>((resolve) => {
       setTimeout(resolve, CONNECT_WAIT_MS).unref();
       this.#client.connect().then(resolve);
@@ -312,11 +313,14 @@ export class ShareHostRuntime {
     }
   }
 
-  #dropExpired(): void {
+  #sweep(): void {
     for (const share of this.#shares.values()) {
-      if (!hasExpired(share)) continue;
-      this.#drop(share);
-      void this.#revokeCode(share.shortcode);
+      if (hasExpired(share)) {
+        this.#drop(share);
+        void this.#revokeCode(share.shortcode);
+      } else if (share.visitors.size > 0) {
+        announceNewCopy(share);
+      }
     }
   }
 

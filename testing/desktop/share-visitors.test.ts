@@ -16,6 +16,7 @@ import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { WAIT_TIMEOUT_MS } from '../timeouts.ts';
 
 const timerId = 'app.local.focus-timer';
+const familyList = fileURLToPath(new URL('../sample-apps/family-list/', import.meta.url));
 const secret = 'the secret of the test relay';
 
 let relay: RunningRelay;
@@ -175,24 +176,56 @@ test('visitors have the app state in common, and deleting the app ends its share
   expect(existsSync(join(desktop.userData, 'apps', appId))).toBe(false);
 });
 
-test("a family's list, written as the guide says, works for two visitors and the owner at once", async () => {
-  const appId = 'app.local.family-list';
-  const folder = fileURLToPath(new URL('../sample-apps/family-list/', import.meta.url));
-  expect(validateApp(folder)).toEqual([]);
-  const names = readdirSync(folder, { recursive: true }).map(String).filter(extname);
+function writeFamilyList(appId: string): Record<string, string> {
+  const names = readdirSync(familyList, { recursive: true }).map(String).filter(extname);
   const files = Object.fromEntries(
-    names.map((name) => [name, readFileSync(join(folder, name), 'utf8')]),
+    names.map((name) => [name, readFileSync(join(familyList, name), 'utf8')]),
   );
   writeApp(desktop, appId, files);
+  return files;
+}
+
+const addThing = async (page: Page, name: string) => {
+  await page.getByRole('textbox', { name: 'What do we need?' }).fill(name);
+  await page.keyboard.press('Enter');
+};
+
+test('after a merge, open pages reload themselves, but for one with half-typed text', async () => {
+  const appId = 'app.local.merged-list';
+  const merge = () => desktop.shell.evaluate(`desktopAPI.appBranch.mergeBranch('${appId}')`);
+  const files = writeFamilyList(appId);
+  expect(await merge()).toMatchObject({ ok: true });
+  const { link } = await share(appId, { pin: '4821' });
+  const [ann, bob] = [await newVisitor(), await newVisitor()];
+  let pinCount = 0;
+  for (const page of [ann, bob]) {
+    page.on('dialog', (dialog) => ++pinCount && dialog.accept('4821'));
+    await page.goto(link.wan);
+  }
+  await addThing(ann, 'Milk');
+  await bob.getByText('1 thing to buy').waitFor();
+  await bob.getByRole('textbox').fill('half a w');
+
+  const edited = files['index.html']?.replace('>Add<', '>Put on the list<');
+  await desktop.call('appHtmlWrite', appId, edited);
+  expect(await merge()).toMatchObject({ ok: true });
+  await ann.getByRole('button', { name: 'Put on the list' }).waitFor();
+  await ann.getByText('1 thing to buy').waitFor();
+  expect(pinCount).toBe(2);
+  await addThing(ann, 'Bread');
+  await bob.getByRole('alert').getByText('This app has been updated').waitFor();
+  expect(await bob.getByRole('textbox').inputValue()).toBe('half a w');
+});
+
+test("a family's list, written as the guide says, works for two visitors and the owner at once", async () => {
+  const appId = 'app.local.family-list';
+  expect(validateApp(familyList)).toEqual([]);
+  const files = writeFamilyList(appId);
   const { link } = await share(appId);
   const [ann, bob, owner] = [await newVisitor(), await newVisitor(), await newVisitor()];
   for (const page of [ann, bob, owner]) await page.goto(link.wan);
-  const add = async (page: Page, name: string) => {
-    await page.getByRole('textbox', { name: 'What do we need?' }).fill(name);
-    await page.keyboard.press('Enter');
-  };
   // Both at once, and each sees the other's without doing anything.
-  await Promise.all([add(ann, 'Milk'), add(bob, 'Bread')]);
+  await Promise.all([addThing(ann, 'Milk'), addThing(bob, 'Bread')]);
   for (const page of [ann, bob, owner]) await page.getByText('2 things to buy').waitFor();
   await bob.getByRole('textbox').fill('half a w');
   await owner.getByRole('checkbox', { name: 'Milk' }).check();
@@ -207,7 +240,7 @@ test("a family's list, written as the guide says, works for two visitors and the
   // On the desktop the same app keeps a list of its own.
   const page = await openApp(desktop, appId);
   await page.getByText('Nothing to buy').waitFor();
-  await add(page, 'Candles');
+  await addThing(page, 'Candles');
   await expect
     .poll(() => page.evaluate("kivostrell.storage.get('__appState')"))
     .toMatchObject({ value: { items: [{ name: 'Candles' }] } });

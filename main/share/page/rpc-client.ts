@@ -9,12 +9,14 @@ import { BROWSER_MEMBERS } from '../../../contracts/app-bridge/browser-members.t
 import { PAGE_MEMBERS } from '../../../contracts/app-bridge/page-members.ts';
 import type { ShareModeAlias } from '../../../contracts/ipc/share.ts';
 import {
+  APP_COPY_KEY,
   APP_STATE_KEY,
   READONLY_MUTATE_METHODS,
   REPLY_PART_MARK,
   SHARE_ERRORS,
 } from '../../../contracts/share/rpc.ts';
 import { applyChange, findChange } from '../state-changes.ts';
+import { followUpdates } from './page-updates.ts';
 import { NOT_SUPPORTED } from './sdk-stub.ts';
 import { transferState } from './state-transfer.ts';
 import { exposeVisitorBridge } from './visitor-bridge.ts';
@@ -40,6 +42,7 @@ const constants = {
   maxMessageBytes: MAX_MESSAGE_BYTES,
   bundlePath: VISITOR_NOISE_BUNDLE_PATH,
   stateKey: APP_STATE_KEY,
+  copyKey: APP_COPY_KEY,
   partMark: REPLY_PART_MARK,
   errors: SHARE_ERRORS,
   changes: READONLY_MUTATE_METHODS,
@@ -58,7 +61,7 @@ export function renderRpcClientScript(): string {
   if (typeof config?.wsUrl !== 'string') return;
   const constants = ${JSON.stringify(constants)};
   const invoke = (${findOuterConnection})(config)
-    ?? (${connectToHost})(config, constants, ${loadEncryptionBundle});
+    ?? (${connectToHost})(config, constants, ${loadEncryptionBundle}, (${followUpdates})(config));
   const state = (${transferState})(invoke, ${findChange}, ${applyChange});
   (${exposeVisitorBridge})(invoke, constants, state);
 })();</script>`;

@@ -50,6 +50,7 @@ function openVisitorPage(
     document: pageDocument,
     navigator: { language: 'en' },
     location: { search: '' },
+    history: {},
     addEventListener: nothing,
     setTimeout: (run: () => void, ms: number) => setTimeout(run, ms / 100),
     ...{ crypto, btoa, clearTimeout, dispatchEvent: nothing, Event, TextEncoder },

@@ -1,4 +1,5 @@
 import type { RpcResponse } from '../../../contracts/share/rpc.ts';
+import type { PageUpdates } from './page-updates.ts';
 import type { ClientConstants, RpcClientConfig } from './rpc-client.ts';
 
 /**
@@ -16,6 +17,7 @@ export function connectToHost(
   config: RpcClientConfig,
   constants: ClientConstants,
   onOpen: (config: RpcClientConfig, constants: ClientConstants) => void,
+  updates: PageUpdates,
 ): InvokeHost {
   interface Call {
     envelope: string;
@@ -75,12 +77,14 @@ export function connectToHost(
   let messageCount = 0;
   let silenceLimitMs = FIRST_SILENCE_LIMIT_MS;
   let lastId = 0;
-  let pin: string | null = null;
+  let pin = updates.pin;
   let retryMs = FIRST_RETRY_MS;
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
   let lossNotice: HTMLElement | undefined;
   /** Why no call can succeed until the page is reloaded. */
   let finalError: Error | undefined;
+  /** Reloading helps, and loses no entry. */
+  let isOutdated = false;
 
   const failure = (code: string, message: string) => Object.assign(new Error(message), { code });
   const envelopeOf = (id: string, method: string, args: object) =>
@@ -283,7 +287,14 @@ export function connectToHost(
   function receive({ id, result, error }: RpcResponse): void {
     if (id === constants.stateKey) {
       announceState();
+    } else if (id === constants.copyKey) {
+      updates.follow(
+        Number(result),
+        () => isOutdated || (isReady && !isSaving()),
+        () => pin,
+      );
     } else if (error?.code === 'APP_CHANGED') {
+      isOutdated = !isSaving();
       giveUp(error.code, explain(error));
     } else if (id !== PIN_CALL_ID) {
       const call = take(id);
@@ -334,6 +345,7 @@ export function connectToHost(
       const repetitions = isRepeatable ? MAX_REPETITIONS : 0;
       const call = { envelope, repetitions, isSent: false, isForSaving, resolve, reject };
       queue(id, call);
+      if (isForSaving) updates.noteSave(envelope);
       if (isForSaving) setTimeout(() => calls.has(id) && showLoss(), SLOW_NOTICE_MS);
       if (isReady) send(id, call);
       else connect();

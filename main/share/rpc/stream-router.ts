@@ -2,6 +2,7 @@
 import type { Duplex } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
 import { RPC_STREAM_MARKER } from '@kivostrell/share-relay/protocol';
+import { tellLatestCopy } from './announcements.ts';
 import { hasTimeLeft, spendTime, waitForSlice } from './time-slice.ts';
 import { forgetReplies, limitUnreadReplies } from './unread-replies.ts';
 import { type RpcDispatchDeps, VisitorSession } from './visitor-session.ts';
@@ -89,6 +90,8 @@ function acceptHeader(line: string, stream: Duplex, deps: RpcDispatchDeps) {
   if (!share) return void abort(stream, `unknown shortcode ${shortcode}`);
   if (!stream.destroyed) share.visitors.add(stream);
   stream.once('close', () => share.visitors.delete(stream));
+  // The page may have been offline during a merge.
+  tellLatestCopy(stream, share);
   return new VisitorSession(stream, share, sessionId, deps);
 }
 

@@ -4,7 +4,6 @@ import { safeEqual } from '@kivostrell/share-relay/protocol';
 import { messageOf } from '../../../contracts/message-of.ts';
 import { isRecord } from '../../../contracts/records.ts';
 import {
-  APP_STATE_KEY,
   checkCapabilityWhitelist,
   checkTierGate,
   isMutateMethod,
@@ -18,6 +17,7 @@ import {
 import type { ActiveShare } from '../active-share.ts';
 import { ShareCallError } from '../call-error.ts';
 import type { ShareAudit, VisitorStorage } from '../databases.ts';
+import { announceSavedState, toLine } from './announcements.ts';
 import { invokeMethod } from './methods.ts';
 
 /** A read-only visitor must not be able to fill the disk through the audit trail's keys. */
@@ -144,7 +144,7 @@ export class VisitorSession {
       this.#recordAudit(request, null);
       if (method === 'mutateState') {
         this.#share.savingCopy = Math.max(this.#share.savingCopy, copy);
-        this.#tellOtherVisitors();
+        announceSavedState(this.#share, this.#stream);
       }
     } catch (error) {
       // The message of a file system error names folders of this computer.
@@ -153,14 +153,6 @@ export class VisitorSession {
       const code = error instanceof ShareCallError ? error.code : 'MALFORMED_RESPONSE';
       this.#refuse(request, code, message);
       this.#recordAudit(request, messageOf(error));
-    }
-  }
-
-  /** One who has yet to read earlier replies would pile up notices, and compares states at the next save. */
-  #tellOtherVisitors(): void {
-    for (const visitor of this.#share.visitors) {
-      if (visitor === this.#stream || visitor.writableNeedDrain) continue;
-      visitor.write(toLine({ id: APP_STATE_KEY }));
     }
   }
 
@@ -200,12 +192,6 @@ export class VisitorSession {
   #close(reason: string): void {
     this.#stream.destroy(new Error(`rpc-dispatch: ${reason}`));
   }
-}
-
-function toLine({ id, result = null, error = null }: Partial<RpcResponse> & { id: string }) {
-  const share_mode_violation = error?.code === 'READONLY_VIOLATION';
-  const response: RpcResponse = { id, result, error, share_mode_violation };
-  return `${JSON.stringify(response)}\n`;
 }
 
 /** Never within a letter, since each part becomes a text message. */
