@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { text } from 'node:stream/consumers';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { WebSocketServer } from 'ws';
@@ -191,9 +192,18 @@ test('what an app saves after its code has broken off inside a transaction is ke
       opened,
     };
   };
+  const breakOff = "void setTimeout(() => { throw new Error('It breaks off'); })";
+  const closed = await begin('app.local.closed');
+  await closed.opened.evaluate(breakOff);
+  // Enough for one look at the page, but not for those that commit while it is open.
+  await sleep(3500);
+  expect(closed.countKept()).toBe(0);
+  await desktop.call('appViewDestroy', 'app.local.closed');
+  await expect.poll(closed.countKept).toBe(1);
+
   const asking = await begin('app.local.asking');
   const broken = await begin('app.local.broken');
-  await broken.opened.evaluate("void setTimeout(() => { throw new Error('It breaks off'); })");
+  await broken.opened.evaluate(breakOff);
   await expect.poll(broken.countKept).toBe(1);
   // It was only slow.
   expect(await broken.exec('COMMIT')).toMatchObject({ ok: true });

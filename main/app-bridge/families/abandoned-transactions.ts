@@ -21,6 +21,8 @@ interface Transaction {
   idle: number;
   /** The app has gone on writing after a pause, and has not ended it. */
   isLeft: boolean;
+  /** What the latest check says. A few more have to say so while the page could still go on. */
+  hasBrokenOff: boolean;
 }
 
 /** Each app's latest one. */
@@ -31,7 +33,12 @@ const latest = new Map<string, Transaction>();
  * to keep the changes waits as quietly, but ends the transaction when they answer.
  */
 export async function commitIfAbandoned({ appId, frame }: BridgeCall): Promise<void> {
-  const transaction: Transaction = { startedAt: performance.now(), idle: 0, isLeft: false };
+  const transaction: Transaction = {
+    startedAt: performance.now(),
+    idle: 0,
+    isLeft: false,
+    hasBrokenOff: false,
+  };
   latest.set(appId, transaction);
   const databases = getAppDatabases();
   const isOpen = () =>
@@ -42,11 +49,20 @@ export async function commitIfAbandoned({ appId, frame }: BridgeCall): Promise<v
     if (!isOpen()) break;
     const { isWaiting, hasFailed } = await inspectCode(appId, transaction);
     transaction.idle = isWaiting ? 0 : transaction.idle + 1;
-    isAbandoned = transaction.idle >= idleChecks && (transaction.isLeft || hasFailed);
+    transaction.hasBrokenOff = !isWaiting && (transaction.isLeft || hasFailed);
+    isAbandoned = transaction.idle >= idleChecks && transaction.hasBrokenOff;
   }
   // The database's process logs a failure.
   if (isOpen()) await databases.commitAbandoned(appId).catch(() => {});
   if (latest.get(appId) === transaction) latest.delete(appId);
+}
+
+/** For a page that is gone. Code that was still at work on its transaction must not leave half of it. */
+export async function endTransaction(appId: string): Promise<void> {
+  const databases = getAppDatabases();
+  if (!databases.isOpen(appId)) return;
+  if (latest.get(appId)?.hasBrokenOff) await databases.commitAbandoned(appId);
+  else await databases.exec(appId, 'ROLLBACK');
 }
 
 /** Call it for each statement that the app executes. */

@@ -5,9 +5,9 @@ import { skipSqlBlanks, sqlWordAt } from '../../../contracts/sql-text.ts';
 import { getAppDatabases } from '../../host-services/app-databases.ts';
 import { StatementTimeoutError } from '../../host-services/database-process.ts';
 import { type BridgeCall, defineFamily } from '../family.ts';
-import { commitIfAbandoned, noteStatement } from './abandoned-transactions.ts';
+import { commitIfAbandoned, endTransaction, noteStatement } from './abandoned-transactions.ts';
 
-const rollbackWatches = new Map<string, () => void>();
+const endWatches = new Map<string, () => void>();
 
 export const databaseFamily = defineFamily(databaseActions, {
   'db.query': ({ sql, params }, { appId }) =>
@@ -16,7 +16,7 @@ export const databaseFamily = defineFamily(databaseActions, {
     noteStatement(call.appId);
     const result = await getAppDatabases().exec(call.appId, sql, params).catch(throwAsBridgeError);
     if (['BEGIN', 'SAVEPOINT'].includes(sqlWordAt(sql, skipSqlBlanks(sql)))) {
-      rollBackWhenGone(call);
+      endWhenGone(call);
       void commitIfAbandoned(call);
     }
     return { ok: true, ...result };
@@ -24,15 +24,12 @@ export const databaseFamily = defineFamily(databaseActions, {
 });
 
 /** A transaction left open by a reloaded page would swallow all later writes and never commit. */
-function rollBackWhenGone({ appId, frame }: BridgeCall): void {
-  const rollBack = () => {
-    const databases = getAppDatabases();
-    // This fails in the usual case that the transaction has ended.
-    if (databases.isOpen(appId)) databases.exec(appId, 'ROLLBACK').catch(() => {});
-  };
-  rollbackWatches.get(appId)?.();
-  if (frame.isAlive()) rollbackWatches.set(appId, frame.onGone(rollBack));
-  else rollBack();
+function endWhenGone({ appId, frame }: BridgeCall): void {
+  // This fails in the usual case that the transaction has ended.
+  const end = () => void endTransaction(appId).catch(() => {});
+  endWatches.get(appId)?.();
+  if (frame.isAlive()) endWatches.set(appId, frame.onGone(end));
+  else end();
 }
 
 function throwAsBridgeError(error: unknown): never {
