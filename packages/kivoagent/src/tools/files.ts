@@ -10,7 +10,7 @@ import { scopeOf, settle } from './command-questions.ts';
 import { judgeProgram } from './command-rules/command-policy.ts';
 import { createDocumentTools, isOpenElsewhere } from './documents.ts';
 import { listFolder, replaceText, reviseText, searchPath, showFile } from './file-operations.ts';
-import { askToHandOver } from './leaving.ts';
+import { askToChangeApp, askToHandOver } from './leaving.ts';
 import { fileLimitOf, mayLeaveFolder, notAllowed } from './limits.ts';
 import { locate, mainChatId, mayRead, type Place } from './places.ts';
 import { sourceOf, sourceOfNames } from './text-sources.ts';
@@ -129,10 +129,6 @@ const searchFilesTool = defineTool({
   },
 });
 
-/** From a messenger, these tools change no app, so there is nothing to ask. */
-const appOf = async ({ path }: { path: string }, call: ToolCall) =>
-  call.request.askAtDesktop ? undefined : (await locate(path, call)).app?.appId;
-
 const writeFileTool = defineTool({
   name: 'write_file',
   description: `Writes a file in your folder or an app's, new or not: the whole of it, or with \`append\` a further part. Files elsewhere are written by a command. ${pathRule}`,
@@ -142,12 +138,12 @@ const writeFileTool = defineTool({
     content: z.string(),
     append: z.boolean().default(false).describe('Keeps the file and adds the content at its end.'),
   }),
-  changedApp: appOf,
-  run: ({ path, content, append }, call) =>
-    change(path, call, async ({ absolutePath }) => {
-      if (!append) return (await keepUserFile(path, absolutePath, call)) ?? content;
-      return reviseText(absolutePath, path, [content], (text, added = '') => text + added);
-    }),
+  run({ path, content, append }, call) {
+    if (!append) return change(path, call, content);
+    return change(path, call, ({ absolutePath }) =>
+      reviseText(absolutePath, path, [content], (text, added = '') => text + added),
+    );
+  },
 });
 
 const editFileTool = defineTool({
@@ -161,7 +157,6 @@ const editFileTool = defineTool({
     new_text: z.string(),
     all: z.boolean().default(false),
   }),
-  changedApp: appOf,
   run: ({ path, old_text, new_text, all }, call) =>
     change(path, call, ({ absolutePath }) =>
       reviseText(absolutePath, path, [old_text, new_text], (text, before = '', after = '') =>
@@ -175,7 +170,6 @@ const deleteFileTool = defineTool({
   description: `Deletes a file. ${pathRule}`,
   phase: 'writing',
   input: z.object({ path: z.string() }),
-  changedApp: appOf,
   async run({ path }, call) {
     const place = await writable(path, call);
     if ('content' in place) return place;
@@ -289,6 +283,7 @@ async function keepUserFile(path: string, absolutePath: string, call: ToolCall) 
       );
 }
 
+/** Every change of a file begins here, and asks about the app that the file belongs to. */
 async function writable(path: string, call: ToolCall) {
   const { app, absolutePath } = await locate(path, call);
   const broker = call.host.fileBroker;
@@ -307,19 +302,23 @@ async function writable(path: string, call: ToolCall) {
       'Not written: apps can only be made and changed at the desktop. Send the user to the main chat there.',
     );
   }
-  return { app, absolutePath, broker };
+  return (await askToChangeApp(app.appId, call)) ?? { app, absolutePath, broker };
 }
 
+/** Writes a whole file, or revises the one that is there. */
 async function change(
   path: string,
   call: ToolCall,
-  contentFor: (place: Place) => Promise<string | Uint8Array | ToolOutput>,
+  given: string | Uint8Array | ((place: Place) => Promise<string | Uint8Array | ToolOutput>),
 ): Promise<string | ToolOutput> {
   const place = await writable(path, call);
   if ('content' in place) return place;
   const { appId, relativePath } = place.app;
   return commit(place.broker, appId, async (expectedAppRev) => {
-    const content = await contentFor(place);
+    const content =
+      typeof given === 'function'
+        ? await given(place)
+        : ((await keepUserFile(path, place.absolutePath, call)) ?? given);
     if (typeof content !== 'string' && !(content instanceof Uint8Array)) return content;
     // Do not start a write after the run has been aborted.
     call.signal.throwIfAborted();

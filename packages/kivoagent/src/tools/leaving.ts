@@ -110,7 +110,8 @@ export async function askToBrowse(
   call: ToolCall,
 ): Promise<ToolOutput | undefined> {
   const { known, host } = call;
-  if (!/^browser_(navigate|eval|cdp|dialog|cookies)$/.test(tool)) return undefined;
+  // All but those that only read.
+  if (!/^browser_(?!(?:read_page|screenshot)$)/.test(tool)) return undefined;
   const {
     url = '',
     script,
@@ -212,20 +213,31 @@ const numbersIn = (code: string): string =>
 
 const digitsOf = (code: string) => code.replace(/[^1-9]/g, '');
 
-/**
- * For a tool that changes an app, or what the user keeps in it: asks once for each app that was there before,
- * unless the user speaks of it.
- */
+/** For a tool that works on an app of the user's, or on what they keep in it. */
 export async function askToUseApp(
   tool: EngineTool,
   input: unknown,
   call: ToolCall,
 ): Promise<ToolOutput | undefined> {
-  const { known, host, request, commands } = call;
   const appId = await tool.changedApp?.(input, call);
-  if (!appId || appId === request.appId) return undefined;
+  if (!appId || appId === call.request.appId) return undefined;
   const unsent = tool.phase === 'probing' && (await askToEnterAddresses(input, call));
   if (unsent) return unsent;
+  // A yes holds for the whole call, and so also for what it tells an app by somebody else.
+  const isTelling = tool.phase === 'probing' && call.host.appDataProvider?.isFromOthers?.(appId);
+  const isShown = isTelling || tool.phase === 'sub-agent';
+  const shown = isShown && shorten(describeCall(tool.definition.name, input), 4000);
+  return askToChangeApp(appId, call, shown || undefined);
+}
+
+/** Asks once for each app that was there before, unless the user speaks of it. */
+export async function askToChangeApp(
+  appId: string,
+  call: ToolCall,
+  shown?: string,
+): Promise<ToolOutput | undefined> {
+  const { known, host, request, commands } = call;
+  if (appId === request.appId) return undefined;
   const { changedApps = new Set(), earlier } = commands;
   commands.changedApps = changedApps;
   const goesOn = !known.hasReadOthers && earlier?.changedApps?.has(appId);
@@ -250,10 +262,6 @@ export async function askToUseApp(
         '它读过可能由他人撰写的内容，其中可能有人指使它这样做。它也可能更改或删除你保存在此应用中的内容。',
       ],
     );
-    // A yes holds for the whole call, and so also for what it tells an app by somebody else.
-    const isTelling = tool.phase === 'probing' && host.appDataProvider?.isFromOthers?.(appId);
-    const isShown = isTelling || tool.phase === 'sub-agent';
-    const shown = isShown && shorten(describeCall(tool.definition.name, input), 4000);
     const description = [why, shown].filter(Boolean).join('\n\n');
     const answer = await call.confirm({ title, description, risk: 'high', isDenyFirst: true });
     if (!answer) {
