@@ -164,6 +164,7 @@ async function prompt(
       ...describe(t, locale),
       buttons: [t('consent.allow'), t('consent.deny')],
       defaultButton: 1,
+      cancelButton: 1,
     },
     window,
   );

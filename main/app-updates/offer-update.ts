@@ -99,7 +99,7 @@ async function acceptUpdate(
 ): Promise<UpdatePromptReply> {
   const show = async (type: 'info' | 'error', message: string, detail: string) => {
     if (parent.isDestroyed) return;
-    const box = { type, message, detail, buttons: [t('update.close')] };
+    const box: MessageBoxOptions = { type, message, detail, buttons: [t('update.close')] };
     await getDesktop()
       .dialogs.message(box, parent)
       .catch(() => {});

@@ -33,6 +33,7 @@ export async function mayLeave(group: TabGroup, tab: BrowserTab): Promise<boolea
       message: t('leaving.question'),
       detail: t('leaving.hint'),
       buttons: [t('leaving.leave'), t('leaving.stay')],
+      cancelButton: 1,
       // For Ctrl+W. By now, the focus may have moved on to the next tab.
       askedBy: typing.page,
     },

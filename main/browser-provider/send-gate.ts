@@ -243,6 +243,7 @@ export class SendGate {
         detail: [text, t('gate.reason')].filter(Boolean).join('\n\n'),
         buttons: [t('gate.allow'), t('gate.deny')],
         defaultButton: 1,
+        cancelButton: 1,
       },
       window,
     );

@@ -143,6 +143,6 @@ const keychainTexts = {
 async function explainKeychain(): Promise<void> {
   const texts = keychainTexts[await readMainWindowLocale()];
   await findDesktop()
-    ?.dialogs.message({ type: 'info', ...texts })
+    ?.dialogs.message({ type: 'info', cancelButton: 0, ...texts })
     .catch(() => {});
 }

@@ -139,6 +139,7 @@ async function showPrompt(call: DeviceCall, request: GrantRequest, locale: Local
       detail: `${detail}\n\napp: ${appId}\ntarget: ${toOneLine(target)}`,
       buttons: choices.map((choice) => labels[choice][locale]),
       defaultButton: 0,
+      cancelButton: choices.indexOf('deny'),
     });
     return button === undefined ? undefined : (choices[button] ?? 'deny');
   } catch (error) {
@@ -154,13 +155,14 @@ export async function showBlockedNotice(appId: string, reason: LocalizedText): P
   appsWithNotice.add(appId);
   noticesByApp.set(appId, notices.add(reason.en));
   const locale = await readMainWindowLocale();
-  const texts = {
-    en: { message: 'This access is blocked by default', buttons: ['OK'] },
-    zh: { message: '此访问被系统默认阻止', buttons: ['我知道了'] },
+  const [message, close] = {
+    en: ['This access is blocked by default', 'OK'] as const,
+    zh: ['此访问被系统默认阻止', '我知道了'] as const,
   }[locale];
   const detail = `${reason[locale]}\n\napp: ${appId}`;
-  await Promise.try(() =>
-    getDesktop().dialogs.message({ type: 'warning', ...texts, detail }, findDialogWindow(appId)),
-  ).catch(() => {});
+  const notice: MessageBoxOptions = { type: 'warning', message, detail, buttons: [close] };
+  await Promise.try(() => getDesktop().dialogs.message(notice, findDialogWindow(appId))).catch(
+    () => {},
+  );
   appsWithNotice.delete(appId);
 }

@@ -224,13 +224,15 @@ async function getTranslator() {
   return createTranslator(texts, () => locale);
 }
 
-const confirm = async (options: MessageBoxOptions) => (await choose(options)) === 1;
+type Question = Omit<MessageBoxOptions, 'buttons'> & { buttons: string[] };
+
+const confirm = async (options: Question) => (await choose(options)) === 1;
 
 /**
  * Escape and a dialog that cannot be shown choose the first button, which cancels. Enter does as well,
  * unless the options name another one.
  */
-async function choose(options: MessageBoxOptions): Promise<number> {
+async function choose(options: Question): Promise<number> {
   try {
     const cancelsByDefault = { defaultButton: 0, ...options, cancelButton: 0 };
     const window = getMainWindow();

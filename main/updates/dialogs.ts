@@ -23,7 +23,7 @@ const installPrompts = {
 export async function askToInstall(version: string): Promise<boolean> {
   const texts = installPrompts[await readMainWindowLocale()](version);
   // The box appears unprompted, perhaps while the user is typing: Enter must not restart.
-  return (await show({ type: 'info', ...texts, defaultButton: 1 })) === 0;
+  return (await show({ type: 'info', ...texts, defaultButton: 1, cancelButton: 1 })) === 0;
 }
 
 export async function showDownloadError(version: string, detail: string): Promise<void> {
@@ -43,6 +43,7 @@ export async function askToDownloadInstaller(state: ManualMigrationState): Promi
     detail: t(`updates.${reason}`, { currentTeam, targetTeam }),
     buttons: [t('updates.download'), t('updates.later')],
     defaultButton: 0,
+    cancelButton: 1,
   });
   return button === 0;
 }

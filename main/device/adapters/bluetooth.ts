@@ -150,7 +150,7 @@ async function choose(call: DeviceCall, candidates: BluetoothPeripheral[]) {
   const message = { en: 'Choose a Bluetooth device', zh: '选择蓝牙设备' }[locale];
   const request = { en: 'use one of these devices', zh: '使用以下设备之一' };
   const detail = describeRequest(appId, request, locale);
-  const question = { message, detail, buttons };
+  const question = { message, detail, buttons, cancelButton: offered.length };
   const button = await showDialog(call, question);
   const chosen = button === undefined ? undefined : offered[button];
   if (button !== undefined && !chosen) noteAnswer(appId, false);

@@ -236,6 +236,7 @@ test('a menu is chosen with the keyboard, a message box answered with the pointe
   const answer = desktop.dialogs.message({
     message: 'Sure?',
     buttons: ['No', 'Yes'],
+    cancelButton: 0,
     checkbox: { label: 'Always' },
   });
   await surface().getByLabel('Always').check();
@@ -424,7 +425,13 @@ test('a screen reader hears of each question that opens by itself, under its own
     'Run programs?': 'With your rights.',
   };
   const answers = Object.entries(questions).map(([message, detail]) =>
-    desktop.dialogs.message({ type: 'question', message, detail, buttons: ['Allow', 'Deny'] }),
+    desktop.dialogs.message({
+      type: 'question',
+      message,
+      detail,
+      buttons: ['Allow', 'Deny'],
+      cancelButton: 1,
+    }),
   );
   // The latest lies on top.
   for (const name of Object.keys(questions).reverse()) {

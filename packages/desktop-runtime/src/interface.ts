@@ -817,17 +817,23 @@ export interface Dialogs {
   wait(enter: () => void): Remove;
 }
 
-export interface MessageBoxOptions extends DialogRequest {
+export type MessageBoxOptions = MessageBoxContent &
+  (
+    | { /** `OK` when absent. */ buttons?: readonly [string]; cancelButton?: number }
+    | {
+        buttons: readonly string[];
+        /** For Escape, and for a box that closes unanswered with its window. */
+        cancelButton: number;
+      }
+  );
+
+interface MessageBoxContent extends DialogRequest {
   type?: 'info' | 'question' | 'warning' | 'error';
   message: string;
   detail?: string;
   /** A data URL, shown 256 pixels wide below the text. */
   image?: string;
-  /** `OK` when absent. */
-  buttons?: readonly string[];
   defaultButton?: number;
-  /** Chosen by Escape; the last one when absent. */
-  cancelButton?: number;
   checkbox?: { label: string; isChecked?: boolean };
 }
 

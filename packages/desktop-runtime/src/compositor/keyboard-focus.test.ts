@@ -141,7 +141,7 @@ test('what comes and goes beside the user leaves the keyboard where the user typ
   const answers: unknown[] = [];
   /** They stay open, and would take the next Enter for a yes. */
   const askUnasked = async () => {
-    const box = { message: 'Allow it?', buttons: ['Allow', 'Deny'] };
+    const box = { message: 'Allow it?', buttons: ['Allow', 'Deny'], cancelButton: 1 };
     void desktop.dialogs.message(box, window).then((answer) => answers.push(answer));
     void desktop.dialogs.open({ kind: 'folder' }, window).then((paths) => answers.push(paths));
     await expect.poll(() => read("document.querySelectorAll('dialog').length")).toBeGreaterThan(1);
