@@ -36,6 +36,12 @@ export const canLoadTexts = (declared: readonly string[]): boolean =>
     .map(toCapabilityName)
     .some((name) => networkCapabilities.includes(name) || name.startsWith('connector.'));
 
+/** Whether the declaration alone opens something of the user's own, such as their microphone. */
+export function opensByDeclaration(declared: string): boolean {
+  const record = ownValue(capabilityRecords, toCapabilityName(declared));
+  return record?.tier === 'prompt' && !record.asks && !record.isUnchecked;
+}
+
 /** What the app wants, to continue a sentence such as "Allow it to …". */
 export function describeRequest(id: string, locale: Locale): string {
   return lowerFirst(resolveCapability(id, locale).description);

@@ -73,8 +73,10 @@ export interface InstallConsentRequest {
   appName: string;
   appVersion: string;
   source: 'file-import' | 'marketplace';
-  /** Present if the package adds a sensitive capability. */
+  /** Present if the user has to agree to a capability that the package adds. */
   capabilities?: ResolvedCap[];
+  /** The ids of those that the installed version lacks, for an update. */
+  added?: string[];
   /** Present if it adds an MCP provider or tool. */
   mcp?: McpManifestLite;
 }

@@ -1,7 +1,7 @@
 // Asks for sensitive capabilities and MCP tools during installs that the shell does not review
 // beforehand.
 import { toAuditEntry } from '../../contracts/capabilities/grant-audit.ts';
-import { resolveCapability } from '../../contracts/capabilities/registry.ts';
+import { opensByDeclaration, resolveCapability } from '../../contracts/capabilities/registry.ts';
 import type {
   AuditInstallContext,
   InstallConsentRequest,
@@ -32,7 +32,9 @@ export function buildConsentHooks(source: InstallConsentRequest['source']): Inst
       const declared = capabilitiesIn(pkg.stagingDir);
       const added = declared.filter((name) => !granted.includes(name));
       const sensitive = declared.filter((name) => resolveCapability(name).preventBatchGrant);
-      const needsConsent = sensitive.some((name) => added.includes(name));
+      // Before a first install, the user has seen the list of what the app may do.
+      const opensMore = installedDir !== null && added.some(opensByDeclaration);
+      const needsConsent = opensMore || sensitive.some((name) => added.includes(name));
       const locale = needsConsent ? await readMainWindowLocale() : 'en';
       const resolve = (name: string) => resolveCapability(name, locale);
       grants = {
@@ -47,6 +49,7 @@ export function buildConsentHooks(source: InstallConsentRequest['source']): Inst
         ...app,
         source,
         ...(needsConsent && { capabilities: declared.map(resolve) }),
+        ...(installedDir && { added }),
         ...(addsTools && { mcp: mcpIn(pkg.stagingDir) }),
       });
       if (answer && needsConsent) approved = sensitive;

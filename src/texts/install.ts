@@ -74,6 +74,10 @@ export const installTexts = defineTexts({
     en: 'What “{name}” may do once it is installed:',
     zh: '安装后，「{name}」可以：',
   },
+  consentAdded: {
+    en: 'What “{name}” may also do in this version:',
+    zh: '在此版本中，「{name}」还可以：',
+  },
   consentIntro: {
     en: 'This app declares the following capabilities. Items in warning colour require an independent confirmation tick.',
     zh: '此应用声明使用以下能力。标有警告色的项需要你单独勾选确认。',

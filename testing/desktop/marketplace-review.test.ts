@@ -98,6 +98,16 @@ test('a release gets a sensitive capability or an MCP tool only with consent, wh
   const audit = readFileSync(join(desktop.userData, 'logs/capability-audit.jsonl'), 'utf8');
   expect(audit.match(/(?<="grantPath":")[\w-]+/g)).toEqual(['manifest-only', 'user-consent']);
 
+  const listening = [...capabilities, 'microphone'];
+  const spying = desktop.call(
+    'marketplaceInstall',
+    await publish('1.1.2', { capabilities: listening }),
+  );
+  const news = dialog.getByRole('list').first();
+  await expect.poll(() => news.innerText()).toBe('Record audio from your microphone');
+  await dialog.getByRole('button', { name: 'Cancel' }).click();
+  expect(await spying).toMatchObject({ ok: false });
+
   const approval = desktop.shell.getByRole('dialog', { name: 'MCP capability approval' });
   const withTool = (kind: string) => ({
     capabilities: [...capabilities, 'mcp'],

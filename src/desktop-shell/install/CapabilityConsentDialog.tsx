@@ -31,6 +31,7 @@ export function CapabilityConsentDialog({ request, onAnswer }: Props) {
   const declared = [...new Map(request.capabilities.map((one) => [one.id, one])).values()];
   const sensitive = declared.filter((one) => one.preventBatchGrant);
   const others = declared.filter((one) => !one.preventBatchGrant);
+  const added = declared.filter(({ id }) => request.added?.includes(id));
   const grants = sensitive.map(({ id }) => id);
   const cancel = () => onAnswer({ approved: false, grants: [] });
   return (
@@ -66,11 +67,15 @@ export function CapabilityConsentDialog({ request, onAnswer }: Props) {
       }
     >
       <section className="mb-4 text-primary">
-        <p>{t('install.consentPlain', { name: request.appName })}</p>
+        <p>
+          {t(request.added ? 'install.consentAdded' : 'install.consentPlain', {
+            name: request.appName,
+          })}
+        </p>
         <ul className="mt-1 list-disc pl-5">
-          {[...new Set(declared.map(({ description }) => description))].map(
-            (description) => description && <li key={description}>{description}</li>,
-          )}
+          {[
+            ...new Set((request.added ? added : declared).map(({ description }) => description)),
+          ].map((description) => description && <li key={description}>{description}</li>)}
         </ul>
       </section>
       <p>{t('install.consentIntro')}</p>

@@ -23,9 +23,9 @@ async function answer(request: InstallConsentRequest): Promise<void> {
 }
 
 async function askForConsent(request: InstallConsentRequest): Promise<boolean> {
-  const { appId, appName, appVersion, source, capabilities, mcp } = request;
+  const { appId, appName, appVersion, source, capabilities, added, mcp } = request;
   if (capabilities) {
-    const consent = { appId, appName, appVersion, source, capabilities, mcp };
+    const consent = { appId, appName, appVersion, source, capabilities, added, mcp };
     return (await useUIStore.getState().requestCapabilityConsent(consent)).approved;
   }
   return !mcp || showInstallDialog('mcp', { appId, appName, manifestMcp: mcp });

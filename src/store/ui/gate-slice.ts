@@ -31,6 +31,8 @@ export interface CapabilityConsentRequest {
   appVersion: string;
   source: 'file-import' | 'marketplace' | 'ai-generated' | 'preset' | 'unknown';
   capabilities: readonly ResolvedCap[];
+  /** What the installed version lacks, for an update. */
+  added?: readonly string[] | undefined;
   /** The tools that it offers, if the user has to approve them too. */
   mcp?: McpManifestLite | undefined;
 }
