@@ -124,7 +124,7 @@ const powerPoint = office({
   'ppt/presentation.xml': '<p:presentation><p:sldId id="256" r:id="r1"/></p:presentation>',
   'ppt/_rels/presentation.xml.rels': links('/ppt/slides/slide7.xml'),
   'ppt/slides/slide7.xml':
-    '<p:sld><a:p><a:r><a:rPr><a:sym typeface="Arial"/></a:rPr><a:t>One big button</a:t></a:r></a:p></p:sld>',
+    '<p:sld xmlns:p="…" show="0"><a:p><a:r><a:rPr><a:sym typeface="Arial"/></a:rPr><a:t>One big button</a:t></a:r></a:p></p:sld>',
 });
 const open = (body: string, moreParts: Record<string, string> = {}) =>
   office({ 'content.xml': `<office:body>${body}</office:body>`, ...moreParts });
@@ -137,6 +137,22 @@ const letter = open(
   <table:table><table:table-row><table:table-cell><text:p>a</text:p></table:table-cell><table:table-cell><text:p>b</text:p></table:table-cell></table:table-row></table:table></office:text>`,
   { 'styles.xml': '<style:header><text:p>No. 4711</text:p></style:header>' },
 );
+const openEntry = (text: string, more = '') =>
+  `<text:list-item><text:p>${text}</text:p>${more}</text:list-item>`;
+const openLevel = (level: number, format: string, more = '') =>
+  `<text:list-level-style-number text:level="${level}" style:num-format="${format}" ${more}/>`;
+/** A list is closed before each paragraph that is not in it. */
+const openContract = open(
+  `<text:list-style style:name="L1">${openLevel(1, '1', 'style:num-prefix="Art. "')}${openLevel(2, 'a', 'text:display-levels="2" style:num-suffix=")"')}</text:list-style><office:text>
+  <text:h text:outline-level="1">Rent</text:h><text:h text:outline-level="1" text:is-list-header="true">Annex</text:h>
+  <text:list text:style-name="L1">${openEntry('Sum', `<text:list>${openEntry('cold')}</text:list>`)}</text:list><text:p>Note</text:p>
+  <text:list text:style-name="L1" text:continue-numbering="true"><text:list-item><text:list>${openEntry('warm')}</text:list></text:list-item>${openEntry('Notice')}</text:list>
+  <text:list text:style-name="L1">${openEntry('Keys')}</text:list></office:text>`,
+  {
+    'styles.xml':
+      '<text:outline-style style:name="Outline"><text:outline-level-style text:level="1" style:num-format="I" style:num-suffix="."/></text:outline-style>',
+  },
+);
 const table = open(
   `<style:style style:name="ta1"><style:table-properties table:display="false"/></style:style><office:spreadsheet><table:table table:name="Prices" table:style-name="ta1"><table:table-column/><table:table-column table:visibility="collapse" table:number-columns-repeated="2"/><table:table-row table:number-rows-repeated="2"><table:table-cell table:number-columns-repeated="16384"/></table:table-row>
   <table:table-row><table:table-cell office:value-type="string"><text:p>Tea</text:p></table:table-cell><table:table-cell table:number-columns-repeated="2"/><table:table-cell table:formula="of:=1+2.5" office:value="3.5"><text:p>3,50 €</text:p></table:table-cell><table:table-cell table:number-columns-repeated="16380"/></table:table-row>
@@ -147,7 +163,7 @@ const longTable = open(
   `<office:spreadsheet><table:table>${'<table:table-row><table:table-cell office:value="7"/><table:table-cell table:number-columns-repeated="16383"/></table:table-row>'.repeat(40_000)}</table:table></office:spreadsheet>`,
 );
 const slides = open(
-  '<office:presentation><draw:page><draw:frame><draw:text-box><text:p>One big button</text:p></draw:text-box></draw:frame><presentation:notes><draw:text-box><text:p>Smile</text:p></draw:text-box></presentation:notes></draw:page></office:presentation>',
+  '<style:style style:name="dp1"><style:drawing-page-properties presentation:visibility="hidden"/></style:style><office:presentation><draw:page draw:style-name="dp1"><draw:frame><draw:text-box><text:p>One big button</text:p></draw:text-box></draw:frame><presentation:notes><draw:text-box><text:p>Smile</text:p></draw:text-box></presentation:notes></draw:page></office:presentation>',
 );
 
 test('the agent reads documents of every kind as text, and learns why it cannot read one', async () => {
@@ -175,11 +191,16 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
       excel,
       '## Sheet Prices (hidden)\n[comment on B4] Ann: dearer?\n(hidden columns: AA-AB)\n3 (hidden): Tea |  | 3 (=1+2) | 2026-03-04 | 26:15 | 00:03:25',
     ],
-    ['read_pptx', powerPoint, '## Slide 1 of 1\nOne big button'],
+    ['read_pptx', powerPoint, '## Slide 1 of 1 (hidden)\nOne big button'],
     [
       'read_docx',
       letter,
       '## Rent\nDear  Ann,\nit is 3 May [comment: Sure?] [note: with heating]\n[deleted: 850][inserted: 900] €[struck out:  a month]\n[struck out: in cash]\n- keys\na | b\n## In the header and footer\nNo. 4711',
+    ],
+    [
+      'read_docx',
+      openContract,
+      '# I. Rent\n# Annex\nArt. 1 Sum\n1.a) cold\nNote\n1.b) warm\nArt. 2 Notice\nArt. 1 Keys',
     ],
     [
       'read_xlsx',
@@ -187,7 +208,7 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
       '## Sheet Prices (hidden)\n(hidden columns: B-C)\n3: Tea |  |  | 3.5 (=1+2.5)\n4 (hidden):  |  | 4',
     ],
     ['read_xlsx', longTable, '\n1: 7\n2: 7\n'],
-    ['read_pptx', slides, '## Slide 1\nOne big button\nNotes: Smile'],
+    ['read_pptx', slides, '## Slide 1 (hidden)\nOne big button\nNotes: Smile'],
     ['read_docx', open('', { 'META-INF/manifest.xml': '<encryption-data/>' }), 'by a password'],
     ['read_pdf', pdf('0 0 300 300 re f'), '## Page 1 of 1\n(no text, only a picture)'],
     ['read_docx', word.subarray(0, 300), 'it is damaged'],

@@ -1,6 +1,6 @@
-// The numbers before a Word document's paragraphs. The file has only the rules by which Word counts.
+// The numbers before the paragraphs of texts. The files have only the rules by which an Office program counts.
 import type { OfficeFile } from './office-file.ts';
-import { parseXml } from './xml.ts';
+import { type Attributes, parseXml } from './xml.ts';
 
 /** A place in a list, from the tags `numId` and `ilvl`. */
 export interface ListPlace {
@@ -33,23 +33,105 @@ export function createListNumbers(file: OfficeFile): CountParagraph {
   const countsOf = new Map<string, number[]>();
   return ({ list: id, level }) => {
     const list = lists.get(id);
-    const levels = kinds.get(list?.kind ?? '') ?? [];
-    const rules = levels[level];
-    if (!list || !rules) return '- ';
+    if (!list) return '- ';
     const counts = countsOf.get(list.kind) ?? [];
     countsOf.set(list.kind, counts);
     const restart = list.restartsAt.get(level);
     list.restartsAt.delete(level);
-    counts[level] = restart ?? (counts[level] ?? rules.start - 1) + 1;
-    counts.length = level + 1;
-    // It counts too: the numbers below it begin again.
-    if (rules.format === 'bullet') return '- ';
-    const shown = rules.text.replace(/%([1-9])/g, (_mark, number: string) => {
-      const at = Number(number) - 1;
-      const format = rules.isLegal && at !== level ? 'decimal' : levels[at]?.format;
-      return showNumber(counts[at] ?? levels[at]?.start ?? 1, format);
-    });
-    return shown && `${shown} `;
+    return countOne(kinds.get(list.kind), counts, level, restart);
+  };
+}
+
+function countOne(levels: Level[] = [], counts: number[], level: number, restart?: number): string {
+  const rules = levels[level];
+  if (!rules) return '- ';
+  counts[level] = restart ?? (counts[level] ?? rules.start - 1) + 1;
+  counts.length = level + 1;
+  // It counts too: the numbers below it begin again.
+  if (rules.format === 'bullet') return '- ';
+  const shown = rules.text.replace(/%([1-9])/g, (_mark, number: string) => {
+    const at = Number(number) - 1;
+    const format = rules.isLegal && at !== level ? 'decimal' : levels[at]?.format;
+    return showNumber(counts[at] ?? levels[at]?.start ?? 1, format);
+  });
+  return shown && `${shown} `;
+}
+
+const openFormats: Record<string, string> = {
+  a: 'lowerLetter',
+  A: 'upperLetter',
+  i: 'lowerRoman',
+  I: 'upperRoman',
+};
+
+/** The name of the rules for headings. */
+const headingKind = 'Outline';
+
+/** Of an OpenDocument text. It takes the tags as they come: the rules stand before the text. */
+export class OpenListNumbers {
+  readonly #kinds = new Map<string, Level[]>();
+  readonly #countsOf = new Map<string, number[]>();
+  #levels: Level[] = [];
+  /** The kinds of the open lists, innermost last. */
+  readonly #lists: string[] = [];
+  #restart: number | undefined;
+
+  open(tag: string, attributes: Attributes) {
+    if (tag === 'list-style' || tag === 'outline-style') {
+      this.#levels = [];
+      this.#kinds.set(attributes['style:name'] ?? '', this.#levels);
+    }
+    if (/^(list|outline)-level-style/.test(tag)) this.#levels.push(readOpenLevel(tag, attributes));
+    if (tag === 'list') {
+      const kind = attributes['text:style-name'] ?? this.#lists.at(-1) ?? '';
+      const goesOn = attributes['text:continue-numbering'] ?? attributes['text:continue-list'];
+      // A list in another one goes on by itself, until an entry of the outer one is counted.
+      if (this.#lists.length === 0 && (goesOn ?? 'false') === 'false') this.#countsOf.delete(kind);
+      this.#lists.push(kind);
+    }
+    if (tag === 'list-item') {
+      const start = attributes['text:start-value'];
+      this.#restart = start === undefined ? undefined : readStart(start);
+    }
+  }
+
+  close(tag: string) {
+    if (tag === 'list') this.#lists.pop();
+  }
+
+  /** Returns what stands before the first paragraph of an entry. */
+  countEntry(): string {
+    const [outermost = ''] = this.#lists;
+    const levels = this.#kinds.get(this.#lists.at(-1) ?? '');
+    return countOne(levels, this.#readCounts(outermost), this.#lists.length - 1, this.#restart);
+  }
+
+  /** Returns what stands before a heading that is in no list. */
+  countHeading(attributes: Attributes): string {
+    const levels = this.#kinds.get(headingKind);
+    if (!levels || attributes['text:is-list-header'] === 'true') return '';
+    const level = (Number(attributes['text:outline-level']) || 1) - 1;
+    return countOne(levels, this.#readCounts(headingKind), level);
+  }
+
+  #readCounts(kind: string): number[] {
+    const counts = this.#countsOf.get(kind) ?? [];
+    this.#countsOf.set(kind, counts);
+    return counts;
+  }
+}
+
+function readOpenLevel(tag: string, attributes: Attributes): Level {
+  const level = Math.min(Number(attributes['text:level']) || 1, 9);
+  const format = attributes['style:num-format'] ?? '';
+  const shown = format ? Math.min(Number(attributes['text:display-levels']) || 1, level) : 0;
+  const numbers = Array.from({ length: shown }, (_, index) => `%${level - shown + 1 + index}`);
+  const { 'style:num-prefix': prefix = '', 'style:num-suffix': suffix = '' } = attributes;
+  return {
+    start: readStart(attributes['text:start-value'] ?? '1'),
+    format: /bullet|image/.test(tag) ? 'bullet' : (openFormats[format] ?? 'decimal'),
+    text: `${prefix}${numbers.join('.')}${suffix}`,
+    isLegal: false,
   };
 }
 

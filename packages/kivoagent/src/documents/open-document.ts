@@ -1,4 +1,5 @@
 // The text of OpenDocument files (.odt, .ods, .odp), which all have the same tags.
+import { OpenListNumbers } from './list-numbers.ts';
 import type { OfficeFile } from './office-file.ts';
 import { nameHiddenColumns } from './spreadsheet.ts';
 import { type Attributes, parseXml } from './xml.ts';
@@ -12,10 +13,11 @@ export function* readOpenDocument(file: OfficeFile): Generator<string> {
     throw new Error('it is protected by a password');
   }
   const content = file.read('content.xml');
-  yield* readLines(content);
+  const listNumbers = new OpenListNumbers();
   // Of the other kinds, these are the placeholders of the template.
-  if (!content.includes('<office:text')) return;
-  const lines = readLines(file.read('styles.xml'));
+  const isText = content.includes('<office:text');
+  const lines = isText ? readLines(file.read('styles.xml'), listNumbers) : [];
+  yield* readLines(content, listNumbers);
   if (lines.length > 0) yield `## In the header and footer\n${lines.join('\n')}`;
 }
 
@@ -45,7 +47,7 @@ const countOf = (attributes: Attributes, what: string, most = maxColumns) =>
 const isHidden = (attributes: Attributes) =>
   /^(collapse|filter)$/.test(attributes['table:visibility'] ?? '');
 
-function readLines(xml: string): string[] {
+function readLines(xml: string, listNumbers: OpenListNumbers): string[] {
   const lines: string[] = [];
   /** The parts of each open element, innermost last, and the empty cells after them in a row. */
   const open: { tag: string; attributes: Attributes; parts: string[]; emptyCells: number }[] = [
@@ -62,11 +64,14 @@ function readLines(xml: string): string[] {
   let changeId = '';
   let styleName = '';
   const strikingOut = new Set<string>();
-  const hidingSheet = new Set<string>();
+  /** Of sheets and slides. */
+  const hiding = new Set<string>();
+  const markOf = (style = '') => (hiding.has(style) ? ' (hidden)' : '');
   parseXml(xml, {
     // A table's former values.
     skips: (tag) => tag === 'tracked-changes' && isSheet,
     open(tag, attributes) {
+      listNumbers.open(tag, attributes);
       if (tag === 'changed-region') changeId = attributes['text:id'] ?? attributes['xml:id'] ?? '';
       if (tag === 'insertion') changes.set(changeId, '[inserted: ');
       const change = changes.get(attributes['text:change-id'] ?? '');
@@ -75,11 +80,11 @@ function readLines(xml: string): string[] {
       if (/^(?!none)./.test(attributes['style:text-line-through-style'] ?? '')) {
         strikingOut.add(styleName);
       }
-      if (attributes['table:display'] === 'false') hidingSheet.add(styleName);
+      if (attributes['table:display'] === 'false') hiding.add(styleName);
+      if (attributes['presentation:visibility'] === 'hidden') hiding.add(styleName);
       if (tag === 'spreadsheet') isSheet = true;
       if (tag === 'table' && isSheet) {
-        const mark = hidingSheet.has(attributes['table:style-name'] ?? '') ? ' (hidden)' : '';
-        add(`## Sheet ${attributes['table:name']}${mark}`);
+        add(`## Sheet ${attributes['table:name']}${markOf(attributes['table:style-name'])}`);
         rowNumber = columnNumber = 0;
       }
       if (tag === 'table-column' && isSheet) {
@@ -87,14 +92,17 @@ function readLines(xml: string): string[] {
         columnNumber += countOf(attributes, 'table:number-columns-repeated');
         if (isHidden(attributes)) add(nameHiddenColumns(first, columnNumber));
       }
-      if (tag === 'page') add(`## Slide ${++slideNumber}`);
+      if (tag === 'page') {
+        add(`## Slide ${++slideNumber}${markOf(attributes['draw:style-name'])}`);
+      }
       if (tag === 'list-item') isNewItem = true;
       if (tag === 's') add(' '.repeat(countOf(attributes, 'text:c', 100)));
       if (tag === 'tab') add('\t');
       if (tag === 'line-break') add('\n');
       if (!Object.hasOwn(holders, tag)) return;
       open.push({ tag, attributes, parts: [], emptyCells: 0 });
-      if (tag === 'p' && isNewItem) add('- ');
+      if (/^[ph]$/.test(tag) && isNewItem) add(listNumbers.countEntry());
+      else if (tag === 'h') add(listNumbers.countHeading(attributes));
       isNewItem = false;
     },
     text(piece) {
@@ -102,6 +110,7 @@ function readLines(xml: string): string[] {
       if (/^([ph]|span)$/.test(open.at(-1)?.tag ?? '')) add(piece.replace(/\s+/g, ' '));
     },
     close(tag) {
+      listNumbers.close(tag);
       if (tag !== open.at(-1)?.tag) return;
       const { attributes, parts } = open.pop() ?? { attributes: {} as Attributes, parts: [] };
       const text = holders[tag]?.(parts, attributes) ?? '';

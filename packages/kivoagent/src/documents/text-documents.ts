@@ -24,8 +24,10 @@ export function* readSlides(file: OfficeFile): Generator<string> {
     },
   });
   for (const [index, slide] of slides.entries()) {
-    yield `## Slide ${index + 1} of ${slides.length}`;
-    yield* readParagraphs(file.read(slide));
+    const xml = file.read(slide);
+    const mark = /<p:sld [^>]*\bshow="(0|false)"/.test(xml) ? ' (hidden)' : '';
+    yield `## Slide ${index + 1} of ${slides.length}${mark}`;
+    yield* readParagraphs(xml);
     const notes = [...file.linksOf(slide).values()].find((name) => name.includes('/notesSlides/'));
     const lines = notes ? readParagraphs(file.read(notes)) : [];
     if (lines.length > 0) yield `Notes: ${lines.join('\n')}`;
