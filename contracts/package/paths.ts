@@ -31,9 +31,12 @@ export function isRuntimeStripped(path: string): boolean {
   );
 }
 
-/**
- * The author's configuration, prompts and conversations, which older apps keep among their files.
- * Nobody else may get them.
- */
-export const isAuthoringRecord = (path: string): boolean =>
-  /^((setup|setup-state|session|devlog|dna|kivo)\.json|dna\.db)/i.test(path);
+/** The author's configuration, prompts and conversations, which older apps keep among their files. */
+const authoringRecords = /^((setup|setup-state|session|devlog|dna|kivo)\.json|dna\.db)/i;
+/** What an app's server writes or reads beside its code. */
+const serverFiles =
+  /\.((db|sqlite3?)(-wal|-shm|-journal)?|log|env|key|p12|pfx)$|(^|\/)(secrets?|credentials)\.json$/i;
+
+/** Whether nobody else may get this file of an app, be it in a published package or through a link. */
+export const isPrivateFile = (path: string): boolean =>
+  authoringRecords.test(path) || serverFiles.test(path);

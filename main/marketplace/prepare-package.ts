@@ -5,6 +5,7 @@ import type { PreparedPackage } from '../../contracts/ipc/marketplace.ts';
 import { NOT_OWN_APP } from '../../contracts/marketplace/records.ts';
 import { readAppV2Manifest } from '../../contracts/package/app-dir-reader.ts';
 import type { LineageMeta } from '../../contracts/package/lineage.ts';
+import { isPrivateFile } from '../../contracts/package/paths.ts';
 import { hexDigest } from '../../contracts/package/zip/digest.ts';
 import { hashAuthoredFiles, hashComparableAppFiles } from '../app-branch/hash.ts';
 import { writeRelease } from '../app-branch/release-record.ts';
@@ -27,7 +28,7 @@ import {
 import { storeLineage, storeVersion } from './app-lineage.ts';
 import { getFamily, getOwnFamily, listPublisherReleases } from './catalog.ts';
 import { resolveAppDirForOutbound } from './outbound.ts';
-import { assertNoSecrets, isPrivateFile } from './private-files.ts';
+import { assertNoSecrets } from './private-files.ts';
 import { rememberPublishedContent } from './publish-records.ts';
 import { findAuthorship } from './publishability.ts';
 import { findMarketplaceSource } from './subscriptions.ts';

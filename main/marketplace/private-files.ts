@@ -1,12 +1,10 @@
-// What must not reach other users. Packing already leaves out hidden files and the app's logs.
+// Keeps secret keys out of published packages.
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { shippedProviders } from '@kivostrell/model-catalog/shipped';
 import { listPackagedFiles } from '../../contracts/package/attachments.ts';
-import { isAuthoringRecord } from '../../contracts/package/paths.ts';
+import { isPrivateFile } from '../../contracts/package/paths.ts';
 
-const privateNames =
-  /\.((db|sqlite3?)(-wal|-shm|-journal)?|log|env|key|p12|pfx)$|(^|\/)(secrets?|credentials)\.json$/i;
 /** Many providers use "sk-". */
 const keyPrefixes = [
   'sk-',
@@ -18,8 +16,6 @@ const secretPatterns = [
   new RegExp(`\\b(?:${keyPrefixes.join('|')})(?=[\\w-]{0,200}\\d)[\\w-]{32,}`),
   /\bgh[pousr]_[A-Za-z0-9]{36}\b/,
 ];
-
-export const isPrivateFile = (path: string) => isAuthoringRecord(path) || privateNames.test(path);
 
 /** A key in the app's code cannot be left out without breaking the app, so its author must act. */
 export async function assertNoSecrets(folder: string): Promise<void> {

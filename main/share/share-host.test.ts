@@ -88,6 +88,7 @@ test('no request gets a file outside the public files of its own share', async (
     ...['setup.json', 'session.json', 'devlog.json', 'kivo.json', 'dna.db', 'dna.json', '.env'],
     ...['code/.git/config', 'logs/a.txt', 'lifecycle.jsonl', 'meta.json', 'branch/draft.js'],
     ...['share-storage.db', 'share-storage.db-wal', 'server.js'],
+    ...['credentials.json', 'data/customers.sqlite', 'out.log'],
     ...['uploads/1-payslip.pdf', 'uploads/1-payslip.pdf.upload.json'],
   ];
   const files = Object.fromEntries(hidden.map((path) => [path, 'PRIVATE']));

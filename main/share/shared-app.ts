@@ -9,7 +9,7 @@ import {
   type ShareMode,
 } from '../../contracts/manifest/types.ts';
 import { isMereAttachment } from '../../contracts/package/attachments.ts';
-import { isAuthoringRecord, isRuntimeStripped } from '../../contracts/package/paths.ts';
+import { isPrivateFile, isRuntimeStripped } from '../../contracts/package/paths.ts';
 import { isOneOf, isRecord, isText } from '../../contracts/records.ts';
 import { findFileInside } from '../app-content/files.ts';
 import { readServedManifest } from '../app-content/served-folder.ts';
@@ -96,7 +96,7 @@ function decodePath(rawPath: string): string | undefined {
 function isPrivate(path: string, isInContainer: boolean): boolean {
   return (
     /(^|\/)\./.test(path) ||
-    isAuthoringRecord(path) ||
+    isPrivateFile(path) ||
     path.startsWith('share-storage.db') ||
     isRuntimeStripped(path) ||
     (isInContainer && containerEntries.test(path))
