@@ -17,7 +17,7 @@ import { AppContexts } from './app-contexts.ts';
 import { notifyCompanions } from './companion.ts';
 import { getAppViewManager, setAppViewManager } from './current-manager.ts';
 import { chooseDownloadPath } from './downloads.ts';
-import { findFramedPage } from './framed-pages.ts';
+import { findFramedPage, listFramedPages } from './framed-pages.ts';
 import { type GuardedPage, wrapWebContents } from './guarded-page.ts';
 import { watchForEmptyPage } from './health/empty-page.ts';
 import { PaintChecks } from './health/paint-checks.ts';
@@ -186,7 +186,10 @@ export class KivoAppViewManager {
 
   broadcastEvent(event: string, data?: unknown): void {
     if (isLocaleChange(event, data)) this.contexts.updateAll({ locale: data });
-    for (const appId of this.#views.keys()) this.sendEvent(appId, event, data);
+    const framed = listFramedPages().map(({ appId }) => appId);
+    for (const appId of new Set([...this.#views.keys(), ...framed])) {
+      this.sendEvent(appId, event, data);
+    }
   }
 
   setShellZoomLevel(level: number): void {

@@ -7,10 +7,10 @@ import {
 } from '../../../contracts/cli-bridge/client.ts';
 import { findDiscoveryFile } from '../../../contracts/cli-bridge/discovery.ts';
 import type { BridgeCalls, BridgeRouteName } from '../../../contracts/cli-bridge/routes.ts';
+import { TEST_TIMEOUT_MS } from '../../../contracts/self-test/report.ts';
 import { CliError, toCliError } from './cli-error.ts';
 
 export const NO_DESKTOP_CODE = 'E_NO_DESKTOP';
-const DEFAULT_TIMEOUT_MS = 120_000;
 /** These may wait for the user to answer a dialog. */
 const untimedRoutes: BridgeRouteName[] = ['install', 'update'];
 const NOTE_AFTER_MS = 20_000;
@@ -22,7 +22,7 @@ export async function callDesktop<Route extends BridgeRouteName>(
   options: BridgeCallOptions<BridgeCalls[Route]['input']>,
 ): Promise<BridgeCalls[Route]['output']> {
   const isUntimed = untimedRoutes.includes(route);
-  const signal = options.signal ?? (isUntimed ? undefined : loadAwareSignal(DEFAULT_TIMEOUT_MS));
+  const signal = options.signal ?? (isUntimed ? undefined : loadAwareSignal(TEST_TIMEOUT_MS));
   const note = isUntimed
     ? setTimeout(() => process.stderr.write(WAITING_NOTE), NOTE_AFTER_MS)
     : undefined;

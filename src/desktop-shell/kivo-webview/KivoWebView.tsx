@@ -117,9 +117,6 @@ function AppFrame({ address, loadId, manifest, theme, isSuspended }: AppFramePro
   useEffect(() => {
     link.current?.push('kivo:theme', buildThemeTokens(theme, manifest.color));
   }, [theme, manifest.color]);
-  useEffect(() => {
-    link.current?.push('kivo:event', { event: 'system.localeChanged', data: locale });
-  }, [locale]);
   if (isCrashed) throw new Error(t('layouts.appCrashed'));
   return (
     <iframe
