@@ -105,6 +105,8 @@ interface RoutingRequest extends RoutingCallConfig {
 interface RouteIntentRequest extends RoutingRequest {
   existingApp?: boolean;
   hasSelectedElements?: boolean;
+  /** The user has been asked whether to create the app that they described. */
+  awaitsConfirmation?: boolean;
 }
 
 interface ChatAnswerRequest extends RouteIntentRequest {
@@ -113,7 +115,7 @@ interface ChatAnswerRequest extends RouteIntentRequest {
 }
 
 export interface RouteIntentResult {
-  intent: 'create_app' | 'edit_app' | 'chat_only' | 'clarify';
+  intent: 'create_app' | 'confirm_create' | 'edit_app' | 'chat_only' | 'clarify';
   /** From 0 to 1. */
   confidence: number;
   reply: string;

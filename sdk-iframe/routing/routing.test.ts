@@ -62,6 +62,18 @@ test('an English user’s messages reach the model in English prompts', async ()
   expect(JSON.stringify(model.requests[2]?.body)).toContain('**Merge** makes them');
 });
 
+test('the model can take a message for a yes only where the user was asked', async () => {
+  const { ask, model } = await setUp(Array(2).fill({ text: '{"intent":"confirm_create"}' }));
+  const body = { protocol: 'openai-chat', prompt: 'ja doe' };
+  const reply = await ask('route-intent', { ...body, awaitsConfirmation: true });
+  expect(reply).toMatchObject({ intent: 'confirm_create' });
+  await ask('route-intent', body);
+  const offersYes = model.requests.map((one) =>
+    JSON.stringify(one.body).includes('confirm_create'),
+  );
+  expect(offersYes).toEqual([true, false]);
+});
+
 test('the confirmation of a new app knows the apps that the user may mean instead', async () => {
   const { ask, model, server } = await setUp([{ text: 'Hm' }]);
   const folder = join(server.config.appDataRoot, 'app.local.app-tea', 'main');

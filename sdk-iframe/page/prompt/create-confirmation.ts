@@ -56,14 +56,24 @@ export function requestConfirmation(request: Job): void {
   });
 }
 
-export function addSupplement({ prompt: text, localPaths, messages = [] }: Job): void {
+export function addSupplement(
+  { prompt: text, localPaths, messages = [] }: Job,
+  isConfirmation: boolean,
+): void {
   const pending = getState().pendingCreate;
   if (!pending) return;
-  requestConfirmation({
+  const request = {
     prompt: t('prompts.supplement', { prompt: pending.prompt, text }),
     localPaths: [...pending.localPaths, ...localPaths],
     messages: [...(pending.messages ?? []), ...messages],
-  });
+  };
+  if (isConfirmation) {
+    // A "yes" stays in the request, too: the model may have overlooked a wish in it.
+    setState({ pendingCreate: { ...pending, ...request } });
+    startConfirmedCreate();
+  } else {
+    requestConfirmation(request);
+  }
 }
 
 /** The creation stays pending, without a deadline. */

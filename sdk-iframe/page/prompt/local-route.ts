@@ -9,7 +9,14 @@ import {
 import { userAskedToChooseBeforeActing } from '../../../contracts/authoring/request-text.ts';
 import { t } from '../texts/catalog.ts';
 
-export const INTENTS = ['chat_only', 'clarify', 'create_app', 'edit_app', 'ask_choice'] as const;
+export const INTENTS = [
+  'chat_only',
+  'clarify',
+  'create_app',
+  'confirm_create',
+  'edit_app',
+  'ask_choice',
+] as const;
 export type Intent = (typeof INTENTS)[number];
 
 const greeting =

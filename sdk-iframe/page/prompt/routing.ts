@@ -17,6 +17,7 @@ import {
   classifyLocalPromptRoute,
   INTENTS,
   type Intent,
+  isAcknowledgement,
   localChatOnlyReply,
 } from './local-route.ts';
 
@@ -41,14 +42,20 @@ export async function resolveRoute(
   { prompt, localPaths, isBuildRequest }: Job,
   selection: DescribedElement[],
 ): Promise<Route> {
-  const local = classifyLocalPromptRoute(prompt, editsExistingApp());
+  const awaitsConfirmation = getState().pendingCreate !== null;
+  // "OK" is small talk, except after a question.
+  const local =
+    awaitsConfirmation && isAcknowledgement(prompt)
+      ? undefined
+      : classifyLocalPromptRoute(prompt, editsExistingApp());
   const build: Route = { intent: editsExistingApp() ? 'edit_app' : 'create_app' };
   if (isBuildRequest && local !== 'ask_choice' && !localChatOnlyReply(prompt)) return build;
   if (local) return { intent: local };
   // A chat answer sees no files. The agent also answers a mere question, and then changes nothing.
   if (localPaths.length > 0) return build;
   try {
-    const { intent, reply } = await callRouting('/api/route-intent', describe(prompt, selection));
+    const request = { ...describe(prompt, selection), awaitsConfirmation };
+    const { intent, reply } = await callRouting('/api/route-intent', request);
     return { intent: isOneOf(INTENTS, intent) ? intent : 'clarify', reply: reply?.trim() };
   } catch (error) {
     console.warn('[sdk-iframe] route intent fallback', error);

@@ -106,7 +106,7 @@ async function handleMessage(message: Job, selection: DescribedElement[]): Promi
   // The server sees a creation only in a message that names the product. On a new app's page it is
   // implied, and the confirmation asks anyway.
   if (wantsOnlyAnswer(route)) return void answerAsChat(message, selection, route);
-  if (getState().pendingCreate) return addSupplement(message);
+  if (getState().pendingCreate) return addSupplement(message, route.intent === 'confirm_create');
   if (route.intent === 'clarify' || shouldAskBeforeCreate()) return requestConfirmation(message);
   const wantsChoice = route.intent === 'ask_choice';
   return submit(wantsChoice ? t('prompts.waitForChoice', { prompt }) : prompt, {
