@@ -1,6 +1,7 @@
 // Must be the first import: it declares the order of the CSS layers.
 import './styles.css';
 
+import { keepUndoInField } from '@kivostrell/ui';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { App } from './App.tsx';
@@ -19,6 +20,7 @@ globalThis.__KIVOSTRELL_MAIN_CHAT_INLINE__ = desktopAPI()?.mainChatIframePreload
 
 void installConsoleCapture();
 catchGlobalErrors();
+keepUndoInField();
 showPreferences();
 if (import.meta.env.DEV) void import('./development-handles.ts');
 

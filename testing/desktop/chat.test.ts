@@ -199,3 +199,23 @@ test('undo and redo reach only what was typed since the last message', async () 
   expect(await press('Control+z', 5)).toBe('');
   expect(await press('Control+Shift+Z', 9)).toBe('Dear Anna');
 });
+
+test('undo changes no other field than the one that the user is in', async () => {
+  const search = shell.getByRole('searchbox', { name: 'Search apps' });
+  const texts = async () => [await input().inputValue(), await search.inputValue()];
+  const undoAll = async () => {
+    for (let count = 0; count < 4; count++) await shell.keyboard.press('Control+z');
+  };
+  await input().fill('');
+  await shell.keyboard.type('Dear Anna');
+  await search.focus();
+  await shell.keyboard.type('list');
+  await expect.poll(texts).toEqual(['Dear Anna', 'list']);
+  await undoAll();
+  expect(await texts()).toEqual(['Dear Anna', '']);
+  await shell.keyboard.type('timer');
+  await expect.poll(texts).toEqual(['Dear Anna', 'timer']);
+  await input().focus();
+  await undoAll();
+  expect(await texts()).toEqual(['', 'timer']);
+});

@@ -21,4 +21,5 @@ export * from './overlays/Popover.tsx';
 export * from './overlays/questions.ts';
 export * from './overlays/registry.ts';
 export * from './overlays/Tooltip.tsx';
+export { keepUndoInField } from './undo.ts';
 export { useSeen } from './use-seen.ts';

@@ -14,6 +14,7 @@ import { cx } from '../class-names.ts';
 import { IconButton, type IconButtonProps } from '../controls/Button.tsx';
 import { Textarea, type TextareaProps } from '../controls/Input.tsx';
 import { Composition, isComposing } from '../input-method.ts';
+import { forgetEdits } from '../undo.ts';
 import { pasteListeners } from './pasted-texts.ts';
 
 const focusFieldIn = (composer: Element | null) => composer?.querySelector('textarea')?.focus();
@@ -97,16 +98,6 @@ export function MessageField(props: MessageFieldProps) {
       onPaste={handlePaste}
     />
   );
-}
-
-/**
- * Undo and redo are meant for the text that the user typed. Applied to one that replaced it, as after
- * sending, they would garble it. The browser drops a field's edits when it leaves the page.
- */
-function forgetEdits(field: HTMLTextAreaElement): void {
-  const hasFocus = document.activeElement === field;
-  field.replaceWith(field);
-  if (hasFocus) field.focus({ preventScroll: true });
 }
 
 /** Leaves the keyboard to the text, for which the next key is meant. */
