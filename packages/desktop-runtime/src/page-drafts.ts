@@ -16,12 +16,18 @@ export function lendForms(fields: FieldAccess): () => void {
   /** An agent may think this long between its steps. */
   const maxLoanMs = 60_000;
   const maxStepMs = 5000;
+  /** Later, a field that looks the same is more likely another one. */
+  const maxClosedMs = 600_000;
   const checkEveryMs = 100;
   /** The page may render its form anew once it has stored the entry. */
   const settleChecks = 4;
   /** What the user has typed, as of the agent's present step. */
   let typed: Draft[] = [];
   let lent: Draft[] = [];
+  /** The page has closed their form after the agent's entry. The user may open it again. */
+  let closed: Draft[] = [];
+  let closedAt = 0;
+  let isInStep = false;
   /** What the agent has entered beside these. */
   const entered = new Map<Field, string>();
   /** While the fields change from here. */
@@ -76,20 +82,32 @@ export function lendForms(fields: FieldAccess): () => void {
   const isEntryTaken = () =>
     [...entered].some(([field, value]) => !field.isConnected || `${fields.read(field)}` !== value);
 
-  const giveBack = () => {
+  /** Returns those whose fields the user doesn't see. */
+  const fill = (drafts: Draft[]): Draft[] => {
     const present = fields.list();
     isOwnChange = true;
-    for (const { field: old, description, value, initial } of lent) {
+    const unseen = drafts.filter(({ field: old, description, value, initial }) => {
       const field = old.isConnected ? old : present.find((one) => fields.isSame(one, description));
-      if (!field) continue;
+      if (!field) return true;
       const now = fields.read(field);
       const isFree = `${now}` === '' || `${now}` === `${initial}`;
       if (isFree && fields.initialOf(field, now) === undefined) fields.write(field, value, true);
-    }
+      return !field.checkVisibility();
+    });
     isOwnChange = false;
+    return unseen;
+  };
+  const giveBack = () => {
+    if (lent.length === 0) return;
+    closed = [...fill(lent), ...closed];
+    closedAt = performance.now();
     lent = [];
     entered.clear();
   };
+  addEventListener('focusin', () => {
+    if (isInStep || closed.length === 0) return;
+    closed = performance.now() - closedAt < maxClosedMs ? fill(closed) : [];
+  });
 
   const watch = (endsAt: number, checksTaken = 0) => {
     if (performance.now() > endsAt || checksTaken === settleChecks) giveBack();
@@ -106,12 +124,14 @@ export function lendForms(fields: FieldAccess): () => void {
   const endStep = () => {
     clearTimeout(stepTimer);
     typed = [];
+    isInStep = false;
   };
   for (const type of ['keydown', 'pointerdown'])
     addEventListener(type, ({ isTrusted }) => isTrusted && endStep(), { capture: true });
 
   return () => {
     endStep();
+    isInStep = true;
     typed = findTyped().filter(({ field }) => !lent.some((draft) => draft.field === field));
     stepTimer = window.setTimeout(endStep, maxStepMs);
     watchFromNow();

@@ -5,6 +5,7 @@ import { createServer, get } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Browser, Page as TestPage } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { connectBrowser } from '../../../testing/connect-browser.ts';
@@ -801,6 +802,44 @@ test('an agent that uses a half-filled form takes nothing of it along, and gives
   }
   await expect.poll(read).toEqual(typed);
   expect(await page.run('added')).toEqual(['Rome,', 'Rome,']);
+});
+
+test('a form that the page closes after an agent has used it has the text of the user when they open it again', async () => {
+  const html = `<button id="open">New</button><div id="place"></div><script>
+    added = [];
+    document.getElementById("open").onclick = () => {
+      place.innerHTML = '<form><input name="where"><input name="note"><button>Add</button></form>';
+      const form = place.firstChild;
+      form.onsubmit = (event) => {
+        event.preventDefault();
+        added.push([form.where.value, form.note.value].join());
+        form.remove();
+      };
+      form.where.focus();
+    };
+  </script>`;
+  const page = await openHtml('closing', () => html);
+  const read = () => page.run("[...document.querySelectorAll('input')].map((one) => one.value)");
+  const reopen = "document.getElementById('open').click()";
+  await page.run(reopen);
+  await page.withFocus(() => page.insertText('Lis'));
+  await expect.poll(read).toEqual(['Lis', '']);
+  const enter = `{ const [field] = document.querySelectorAll('input');
+    field.value = 'Rome'; field.dispatchEvent(new Event('input', { bubbles: true })) }`;
+  const submit = "document.querySelector('form button').click()";
+  for (const step of [enter, submit, reopen, enter, submit]) {
+    await page.lendForms();
+    await page.run(step);
+  }
+  expect(await page.run('added')).toEqual(['Rome,', 'Rome,']);
+  await sleep(1000);
+  await page.run(reopen);
+  // For some seconds, the agent may still be at its last step.
+  const enterForm =
+    "{ const [field] = document.querySelectorAll('input'); field.blur(); field.focus() }";
+  await expect
+    .poll(() => page.withFocus(() => page.run(enterForm)).then(read))
+    .toEqual(['Lis', '']);
 });
 
 test('a hidden window loads its page, and opens in the requested state when shown', async () => {
