@@ -440,8 +440,8 @@ async function delistAfterExpiry(user: User) {
   await button('Send Code').click();
   await button(/^Resend in/).waitFor();
   await field('Code').fill(market.lastCode('ada@example.test'));
-  await field('Set User ID').fill('unused');
-  await sees('✓ Available');
+  // It is filled in: the service would call it taken.
+  await expect.poll(() => field('Set User ID').inputValue()).toBe('ada');
   await button('Confirm Binding').click();
   await sees('Bound successfully');
 

@@ -63,7 +63,12 @@ export function AccountSection({ config, onSignedIn }: AccountSectionProps) {
             onChange={switchTab}
           >
             <TabPanel value="email" keepMounted tabIndex={-1} className="outline-none">
-              <EmailForm purpose="signIn" flow={mail} onVerified={onVerified}>
+              <EmailForm
+                purpose="signIn"
+                flow={mail}
+                ownUsername={config.username}
+                onVerified={onVerified}
+              >
                 {cancel}
               </EmailForm>
             </TabPanel>

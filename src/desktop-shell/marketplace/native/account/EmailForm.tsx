@@ -19,17 +19,20 @@ interface EmailFormProps {
   /** `link` and `rebind` act on the account that is signed in. */
   purpose: keyof typeof TEXTS;
   flow: CodeFlow;
+  /** Of the account whose session has expired. The service counts it as taken. */
+  ownUsername?: string | undefined;
   onVerified(): void;
   /** Further buttons. */
   children?: ReactNode;
 }
 
-export function EmailForm({ purpose, flow, onVerified, children }: EmailFormProps) {
+export function EmailForm(props: EmailFormProps) {
+  const { purpose, flow, ownUsername = '', onVerified, children } = props;
   const t = useT();
   const texts = TEXTS[purpose];
   const isSignIn = purpose === 'signIn';
-  const [username, setUsername] = useState('');
-  const availability = useAvailability(username.trim());
+  const [username, setUsername] = useState(ownUsername);
+  const availability = useAvailability(username.trim(), ownUsername);
   const [email, code] = [flow.recipient.trim(), flow.code.trim()];
 
   async function send() {
@@ -108,10 +111,10 @@ const COLORS = {
 };
 
 /** Asks the service once the user has stopped typing. A failed query counts as "taken". */
-function useAvailability(name: string): keyof typeof COLORS | undefined {
+function useAvailability(name: string, ownName: string): keyof typeof COLORS | undefined {
   const [answer, setAnswer] = useState<{ name: string; isAvailable: boolean }>();
   useEffect(() => {
-    if (!USERNAME_RE.test(name)) return;
+    if (name === ownName || !USERNAME_RE.test(name)) return;
     let isCurrent = true;
     const timer = setTimeout(async () => {
       const reply = await askMarketplace((api) => api.marketplaceAuthCheckUsername?.(name));
@@ -121,8 +124,9 @@ function useAvailability(name: string): keyof typeof COLORS | undefined {
       isCurrent = false;
       clearTimeout(timer);
     };
-  }, [name]);
+  }, [name, ownName]);
   if (name === '') return undefined;
+  if (name === ownName) return 'usernameAvailable';
   if (!USERNAME_RE.test(name)) return 'usernameInvalid';
   if (answer?.name !== name) return 'usernameChecking';
   return answer.isAvailable ? 'usernameAvailable' : 'usernameUnavailable';
