@@ -27,6 +27,23 @@ test('visitors can fill only their part of the disk, and remove what they saved'
   storage.close('app');
 });
 
+test('a visitor who fills the storage keeps nobody from saving the common state', async () => {
+  await useTemporaryUserData();
+  const storage = new VisitorStorage({ maxBytes: 5_000_000 });
+  const fill = () => {
+    for (let key = 0; key < 2000; key++) storage.set('app', `${Math.random()}`, 'x'.repeat(5000));
+  };
+  expect(fill).toThrow('full');
+  const longest = 'x'.repeat(40_000);
+  storage.changeState('app', { to: longest });
+  // What a shorter state sets free is not the visitor's.
+  storage.changeState('app', { to: '' });
+  expect(fill).toThrow('full');
+  storage.changeState('app', { to: longest });
+  expect(storage.getState('app').value).toBe(longest);
+  storage.close('app');
+});
+
 test('a visitor cannot halt the desktop with a list of endless keys', async () => {
   await useTemporaryUserData();
   const storage = new VisitorStorage();

@@ -18,6 +18,11 @@ import { applyChange, type Change } from './state-changes.ts';
 const SQLITE_FULL = 13;
 /** Longer than a tab stays open without saving anything. */
 const TAB_LIFETIME_MS = 30 * 86_400_000;
+/**
+ * One visitor can fill what belongs to single ones, but must not keep all others from saving the common
+ * state. Its part is more than twice as large as the longest state.
+ */
+const STATE_PART = 1 / 50;
 const MAKE_ROOM_INTERVAL_MS = 86_400_000;
 /** The main process stands still while it reads them. */
 const MAX_LISTED_CHARS = 1024 * 1024;
@@ -59,11 +64,16 @@ function openAppStore(appId: string, maxBytes: number) {
   );
   // A file that is larger already keeps its size.
   const { page_size } = database.prepare('PRAGMA page_size').get() as { page_size: number };
-  database.exec(`PRAGMA max_page_count = ${Math.floor(maxBytes / page_size)}`);
+  const maxPages = Math.floor(maxBytes / page_size);
+  database.exec(`PRAGMA max_page_count = ${maxPages}`);
+  const usedPages = database.prepare(
+    'SELECT page_count - freelist_count AS count FROM pragma_page_count, pragma_freelist_count',
+  );
   return {
     database,
     makesRoomAt: 0,
     state: undefined as CommonState | undefined,
+    hasRoomForVisitors: () => Number(usedPages.get()?.count) < maxPages * (1 - STATE_PART),
     get: database.prepare('SELECT value FROM kv WHERE key = ?'),
     set: database.prepare('INSERT OR REPLACE INTO kv VALUES (?, ?, ?)'),
     remove: database.prepare('DELETE FROM kv WHERE key = ?'),
@@ -145,8 +155,10 @@ export class VisitorStorage {
 
   /** False if the storage is full. */
   #save(appId: string, key: string, text: string): boolean {
+    const store = this.#storeOf(appId);
+    if (key !== APP_STATE_KEY && !store.hasRoomForVisitors()) return false;
     try {
-      this.#storeOf(appId).set.run(key, text, Date.now());
+      store.set.run(key, text, Date.now());
       return true;
     } catch (error) {
       if ((error as { errcode?: number }).errcode !== SQLITE_FULL) throw error;
