@@ -171,6 +171,13 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
     ['read_pdf', pdf('BT /F 12 Tf 20 200 Td <BCC6CAB1C6F7> Tj ET'), '## Page 1 of 1\n计时器'],
     ['read_pdf', form, '计时器\n[note] Paid\n[field] Name: Ann\n[field] resident: ticked'],
     ['read_pdf', arabic, '\nعلا\tع'],
+    [
+      'read_pdf',
+      pdf(
+        'BT /F 12 Tf 20 200 Td <31> Tj 90 0 Td <32> Tj 90 0 Td <33> Tj -180 -20 Td <34> Tj 180 0 Td <35> Tj ET',
+      ),
+      `\n1${' '.repeat(14)}2${' '.repeat(14)}3\n4${' '.repeat(29)}5`,
+    ],
     // Two numbers in a right-to-left row.
     ['read_pdf', pdf('BT /F 12 Tf 200 200 Td <3132> Tj -30 0 Td <3334> Tj ET'), '\n12\t34'],
     ['read_docx', word, '# 计时器\nRings & stops\na |  | b\nc |  | d'],

@@ -71,16 +71,31 @@ interface Piece {
   hasEOL: boolean;
 }
 
+/** More than the signs of a printed line. */
+const maxLineLength = 500;
+
 /** A gap wider than the letters are high separates the columns of a table. */
 function joinPieces(pieces: Piece[]): string {
   let letterHeight = 0;
   let text = '';
   let cell: Piece[] = [];
-  const isFromRight = isMostlyRightToLeft(pieces.map(({ str }) => str).join(''));
+  const words = pieces.map(({ str }) => str).join('');
+  const isFromRight = rightToLeft.test(words) && isMostlyRightToLeft(words);
   const endCell = (mark: string) => {
     text += joinCell(cell, letterHeight, isFromRight) + mark;
     cell = [];
   };
+  const printed = pieces.filter(({ str }) => str.trim());
+  const margin = printed.reduce((least, piece) => Math.min(least, leftOf(piece)), Infinity);
+  const heights = printed.map(({ height }) => height).toSorted((a, b) => a - b);
+  const letterWidth = (heights[heights.length >> 1] ?? 0) / 2;
+  /** Each cell stands below its heading: only that tells money paid from money received. */
+  const goTo = (piece: Piece) => {
+    const column = Math.min(Math.round((leftOf(piece) - margin) / letterWidth), maxLineLength);
+    const lineLength = text.length - text.lastIndexOf('\n') - 1;
+    text += ' '.repeat(Math.max(column - lineLength, 2) || 2);
+  };
+  let isAfterGap = false;
   for (const piece of pieces) {
     letterHeight = piece.height || letterHeight;
     // The reader names only gaps to the right. Right-to-left columns go on to the left. So do the words of
@@ -90,9 +105,20 @@ function joinPieces(pieces: Piece[]): string {
     const minGap = areWords ? letterHeight : letterHeight / 5;
     const isNewColumn = last && piece.str.trim() && leftOf(last) - rightOf(piece) > minGap;
     if (isNewColumn) endCell('\t');
-    if (piece.str === ' ' && piece.width > letterHeight) endCell('\t');
-    else cell.push(piece);
-    if (piece.hasEOL) endCell('\n');
+    if (piece.str === ' ' && piece.width > letterHeight) {
+      endCell(isFromRight ? '\t' : '');
+      isAfterGap = !isFromRight;
+    } else {
+      if (isAfterGap && piece.str.trim()) {
+        goTo(piece);
+        isAfterGap = false;
+      }
+      cell.push(piece);
+    }
+    if (piece.hasEOL) {
+      endCell('\n');
+      isAfterGap = false;
+    }
   }
   endCell('');
   return text;
