@@ -39,6 +39,8 @@ function installStateRuntime(merge: typeof mergeStates): void {
   let known: Snapshot | undefined;
   let stored: State | null = null;
   let changeCount = 0;
+  /** A save takes all changes along that the page has made by then, up to this one. */
+  let savedUpTo = 0;
   /** The changes up to this one were not saved. */
   let refused = { upTo: 0, message: '' };
   let initial: State | null = null;
@@ -149,13 +151,23 @@ function installStateRuntime(merge: typeof mergeStates): void {
       replaceState(merge(value, state, { ...initial, ...copy(stored) }) as State);
     }
     check(reply);
-    if (!reply?.__error) remember({ value, revision: reply?.revision });
+    if (reply?.__error) return;
+    savedUpTo = upTo;
+    remember({ value, revision: reply?.revision });
   };
 
   // A page that doesn't follow the state would go on with its older lists, and so undo the change.
   const isFollowed = () => listeners.size > 0 || typeof page.render === 'function';
+  /** Of many changes by others, one load brings all, and this page's next save waits only for that. */
+  let isBehind = false;
+  const catchUpOnce = () => {
+    isBehind = false;
+    return catchUp();
+  };
   window.addEventListener?.('kivo:state-saved', () => {
-    if (ready && known && isFollowed()) saved = saved.then(catchUp, catchUp).catch(() => {});
+    if (!ready || !known || !isFollowed() || isBehind) return;
+    isBehind = true;
+    saved = saved.then(catchUpOnce, catchUpOnce).catch(() => {});
   });
 
   const initState = (defaults: State = {}): Promise<State> => {
@@ -193,6 +205,7 @@ function installStateRuntime(merge: typeof mergeStates): void {
     saved = saved
       .catch(() => {})
       .then(() => {
+        if (count <= savedUpTo) return;
         if (count <= refused.upTo) throw new Error(refused.message);
         return save();
       });

@@ -16,6 +16,14 @@ export function transferState(
   let known: { value: unknown; revision: unknown } = { value: null, revision: '' };
   /** The page has to load what others have saved before it can save its own change. */
   let isOvertaken = false;
+  const requestState = async () => {
+    const { value: old, revision: since } = known;
+    const reply = await invokeHost('loadData', { since }, isOvertaken);
+    const { revision, changes } = reply as { revision: string; changes: Change[] };
+    return { value: changes.reduce(apply, old), revision };
+  };
+  /** In a crowd, a save is often refused again, and what others have saved is requested with it. */
+  let newest: ReturnType<typeof requestState> | undefined;
   const copy = (value: unknown): unknown => {
     if (typeof value !== 'object' || value === null) return value;
     if (Array.isArray(value)) return value.map(copy);
@@ -23,22 +31,28 @@ export function transferState(
   };
   return {
     async load() {
-      const { value: old, revision: since } = known;
-      const reply = await invokeHost('loadData', { since }, isOvertaken);
-      const { revision, changes } = reply as { revision: string; changes: Change[] };
-      const value = changes.reduce(apply, old);
+      const loading = newest ?? requestState();
+      newest = undefined;
+      const { value, revision } = await loading;
       known = { value, revision };
       return { value: copy(value), revision };
     },
 
     /** `value` is JSON that nobody changes later. */
     async save(value: unknown, { revision, saveId }: { revision: unknown; saveId: unknown }) {
-      const change = (revision === known.revision && find(known.value, value)) || { to: value };
+      const change = revision === known.revision ? find(known.value, value) : { to: value };
+      if (!change) {
+        isOvertaken = false;
+        return { ok: true, revision };
+      }
       const saving = invokeHost('mutateState', { change, revision, saveId });
+      const loading = isOvertaken ? requestState() : undefined;
+      loading?.catch(() => {});
       isOvertaken = await saving.then(
         () => false,
         ({ code }) => code === 'STALE_STATE',
       );
+      newest = isOvertaken ? loading : undefined;
       const reply = await saving;
       known = { value, revision: (reply as { revision: string }).revision };
       return reply;

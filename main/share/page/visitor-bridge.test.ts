@@ -165,6 +165,65 @@ test('what a visitor changes as the connection breaks or the host is busy is sav
   storage.close('a');
 });
 
+test('a class that enters at the same moment has everything saved after a few calls', async () => {
+  await useTemporaryUserData();
+  const storage = new VisitorStorage();
+  const sockets: Socket[] = [];
+  let saveCount = 0;
+  let loadCount = 0;
+  class Socket {
+    onopen = nothing;
+    onmessage: (event: object) => void = nothing;
+    close = nothing;
+    sessionId = String(sockets.push(this));
+    constructor() {
+      setImmediate(() => this.onopen());
+    }
+    async send(envelope: string) {
+      const { id, method, args } = JSON.parse(envelope);
+      if (method === 'mutateState') saveCount++;
+      else loadCount++;
+      await sleep(2);
+      const reply: Record<string, unknown> = { id };
+      try {
+        const caller = { appId: 'a', sessionId: this.sessionId, storage };
+        const result = invokeMethod(method, args, caller);
+        reply.result = Buffer.isBuffer(result) ? JSON.parse(String(result)) : result;
+        const others = method === 'mutateState' ? sockets.filter((one) => one !== this) : [];
+        for (const one of others) one.onmessage({ data: JSON.stringify({ id: APP_STATE_KEY }) });
+      } catch (error) {
+        reply.error = { code: (error as ShareCallError).code, message: '' };
+      }
+      await sleep(2);
+      this.onmessage({ data: JSON.stringify(reply) });
+    }
+  }
+  const pupils = Array.from({ length: 6 }, () => {
+    const events = new EventTarget();
+    const run = openVisitorPage(Socket, {
+      addEventListener: events.addEventListener.bind(events),
+      dispatchEvent: events.dispatchEvent.bind(events),
+    });
+    run(generateRuntimeScriptBlock().replace(/^<script>|<\/script>$/g, ''));
+    return run;
+  });
+  await Promise.all(pupils.map((run) => run('QV.subscribe(() => {}); initState({ lines: [] })')));
+  const draw = `Promise.all([1, 2, 3, 4, 5, 6].map(() =>
+    mutateState(({ lines }) => ({ lines: [...lines, { id: crypto.randomUUID() }] }))))`;
+  await Promise.all(pupils.map((run) => run(draw)));
+  const countLines = () => pupils.map((run) => run('state.lines.length'));
+  await expect.poll(countLines).toEqual(pupils.map(() => 36));
+  expect([saveCount < 36, loadCount < 80], `${saveCount} saves, ${loadCount} loads`).toEqual([
+    true,
+    true,
+  ]);
+
+  saveCount = 0;
+  await pupils[0]?.('mutateState({})');
+  expect(saveCount).toBe(0);
+  storage.close('a');
+});
+
 test('a page in a background tab asks for the PIN once it is shown, and what it saves as the visitor leaves arrives', async () => {
   const events = new EventTarget();
   const sent: string[] = [];
