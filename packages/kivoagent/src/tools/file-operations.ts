@@ -75,7 +75,9 @@ export async function listFolder(
     const time = withTimes && changedAt ? `, ${changedAt.toLocaleString('sv').slice(0, 16)}` : '';
     return `${path}  ${size} bytes${time}`;
   });
-  return [...lines, ...(isComplete ? [] : ['… and more'])].join('\n');
+  if (isComplete) return lines.join('\n');
+  const missing = 'The newest files and whole folders can be missing here: find them by a command.';
+  return [...lines, `… and more. ${missing}`].join('\n');
 }
 
 /** Searches one file, or the files of a folder that match the glob `files`. */
