@@ -63,7 +63,7 @@ const changed = buildDocx(
   `${paragraph('Rent')}<w:p><w:pPr><w:pPrChange><w:pPr><w:numPr/></w:pPr></w:pPrChange></w:pPr><w:del><w:r><w:delText>850</w:delText></w:r></w:del><w:ins><w:r><w:t>900</w:t></w:r></w:ins><w:r><w:rPr><w:strike w:val="0"/></w:rPr><w:t> €</w:t></w:r><w:r><w:rPr><w:strike/></w:rPr><w:t> a &amp; b</w:t><w:noBreakHyphen/><w:t>c</w:t></w:r></w:p>`,
 );
 const ticked = buildDocx(
-  `<w:p>${['<w:default w:val="0"/><w:checked/>', '<w:default w:val="0"/>'].map((state) => `<w:r><w:fldChar><w:ffData><w:checkBox>${state}</w:checkBox></w:ffData></w:fldChar></w:r>`).join('')}<w:r><w:sym w:font="Wingdings" w:char="F0FE"/></w:r></w:p>`,
+  `<w:p>${['<w:default w:val="0"/><w:checked/>', '<w:default w:val="0"/>'].map((state) => `<w:r><w:fldChar><w:ffData><w:checkBox>${state}</w:checkBox></w:ffData></w:fldChar></w:r>`).join('')}<w:r><w:sym w:font="Wingdings" w:char="F0FE"/><w:drawing><pic:pic/></w:drawing></w:r></w:p>`,
 );
 const inList = (list: number, level: number, text: string) =>
   `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="${list}"/></w:numPr></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`;
@@ -133,7 +133,7 @@ const letter = open(
   <text:h text:outline-level="2">Rent</text:h>
   <text:p>Dear<text:s text:c="2"/>Ann,<text:line-break/>it is <text:date>3 May</text:date><office:annotation><dc:date>2026</dc:date><text:p>Sure?</text:p></office:annotation><text:note><text:note-citation>1</text:note-citation><text:note-body><text:p>with heating</text:p></text:note-body></text:note></text:p>
   <text:p><text:change text:change-id="1"/><text:change-start text:change-id="2"/>900<text:change-end text:change-id="2"/> €<text:span text:style-name="T1"> a month</text:span></text:p><text:p text:style-name="T1">in cash</text:p>
-  <text:list><text:list-item><text:p>keys</text:p></text:list-item></text:list>
+  <text:list><text:list-item><text:p>keys<draw:image/></text:p></text:list-item></text:list>
   <table:table><table:table-row><table:table-cell><text:p>a</text:p></table:table-cell><table:table-cell><text:p>b</text:p></table:table-cell></table:table-row></table:table></office:text>`,
   { 'styles.xml': '<style:header><text:p>No. 4711</text:p></style:header>' },
 );
@@ -191,7 +191,7 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
       contract,
       `# Article I. Rent\n§ 1.01 Sum\n(a) cold\n(b) warm\n# Article II. End\n§ 2.01 Notice\n§ 2.01 Again\n- Keys\n1. front\n- Post\n1. box\nArticle III. Annex\nArticle ${'M'.repeat(32)}DCCLXVII. Forged\n## In the comments\n[comment 0] Eva: Dear!`,
     ],
-    ['read_docx', ticked, '☒☐[Wingdings F0FE]'],
+    ['read_docx', ticked, '☒☐[Wingdings F0FE][picture]'],
     ['read_docx', changed, 'Rent\n[deleted: 850][inserted: 900] €[struck out:  a & b\u2011c]'],
     [
       'read_xlsx',
@@ -202,7 +202,7 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
     [
       'read_docx',
       letter,
-      '## Rent\nDear  Ann,\nit is 3 May [comment: Sure?] [note: with heating]\n[deleted: 850][inserted: 900] €[struck out:  a month]\n[struck out: in cash]\n- keys\na | b\n## In the header and footer\nNo. 4711',
+      '## Rent\nDear  Ann,\nit is 3 May [comment: Sure?] [note: with heating]\n[deleted: 850][inserted: 900] €[struck out:  a month]\n[struck out: in cash]\n- keys[picture]\na | b\n## In the header and footer\nNo. 4711',
     ],
     [
       'read_docx',

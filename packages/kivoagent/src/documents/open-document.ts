@@ -99,6 +99,9 @@ function readLines(xml: string, listNumbers: OpenListNumbers): string[] {
       if (tag === 's') add(' '.repeat(countOf(attributes, 'text:c', 100)));
       if (tag === 'tab') add('\t');
       if (tag === 'line-break') add('\n');
+      // Presentations also have one of each table.
+      const isPicture = tag === 'image' && !attributes['xlink:href']?.includes('TablePreview');
+      if (isPicture && !isSheet) add('[picture]');
       if (!Object.hasOwn(holders, tag)) return;
       open.push({ tag, attributes, parts: [], emptyCells: 0 });
       if (/^[ph]$/.test(tag) && isNewItem) add(listNumbers.countEntry());

@@ -143,6 +143,9 @@ function readParagraphs(
         add(noteMark);
         noteMark = '';
       }
+      // Without a mark, a letter that is a scan would be empty, and one with photos would have none.
+      if (tag === 'pic' || tag === 'imagedata') add('[picture]');
+      if (tag === 'chart') add('[chart]');
       if (tag === 'br') add('\n');
       if (tag === 'noBreakHyphen') add('\u2011');
       // With a position it defines a tab stop.
