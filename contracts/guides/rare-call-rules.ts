@@ -39,6 +39,8 @@ const setBought = (id, isBought) =>
 - What only one can have, such as a seat or a time, is an entry that names it in its \`id\` (\`{ id: 'A1', who, phone }\`), added as it is taken. Of two who take it at once, the first keeps it: look into the state that \`await mutateState(…)\` answers, and tell the other.
 - Change the state only so, with new lists, and work with its latest lists. \`mutateState\` saves, and throws if that fails. With bad reception it answers minutes later: empty the form before you wait for it, or a second press adds the entry twice, and put the text back if it throws.
 - The state has room for 4 MB, and whoever opens the app loads all of it. So scale pictures to some 30 KB (a canvas, \`toDataURL('image/jpeg')\`). What has no room disappears again, and \`mutateState\` throws: show the message.
+- Nothing in the state is secret: each visitor can read all of it, also what the page hides, such as a survey's answers behind a code. Tell a user who wants something kept from visitors.
+- The state stays when the sharing ends, and a new link shows it again. Where groups follow each other, such as classes, add a button that empties it, and ask first.
 - \`draw\` must not disturb what somebody is typing.
 - Declare the capability \`storage\` and \`"sharing": { "share_mode": "collab" }\`.
 - If the app has had a database, keep it and copy its rows into the state once. Visitors get a refusal there, which is no error.`;
