@@ -88,7 +88,11 @@ function joinPieces(pieces: Piece[]): string {
   const printed = pieces.filter(({ str }) => str.trim());
   const margin = printed.reduce((least, piece) => Math.min(least, leftOf(piece)), Infinity);
   const heights = printed.map(({ height }) => height).toSorted((a, b) => a - b);
-  const letterWidth = (heights[heights.length >> 1] ?? 0) / 2;
+  // So narrow that no text reaches into the columns after its own.
+  const narrowest = printed.reduce((least, { str, width, height }) => {
+    return str.length < 10 || !height ? least : Math.min(least, width / str.length / height);
+  }, 0.5);
+  const letterWidth = (heights[heights.length >> 1] ?? 0) * Math.max(narrowest, 0.3);
   /** Each cell stands below its heading: only that tells money paid from money received. */
   const goTo = (piece: Piece) => {
     const column = Math.min(Math.round((leftOf(piece) - margin) / letterWidth), maxLineLength);
