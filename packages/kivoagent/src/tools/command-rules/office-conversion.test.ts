@@ -13,7 +13,7 @@ test('a conversion runs no program, and loads and overwrites nothing elsewhere',
   writeFileSync(join(folder, 'letter.docx'), 'PK…');
   writeFileSync(join(folder, 'table.csv'), 'a,b');
   const free = [
-    'soffice --headless --convert-to pdf cake.html',
+    'soffice --headless --writer --convert-to pdf cake.html',
     `libreoffice --headless --convert-to 'docx:MS Word 2007 XML' cake.html`,
     'soffice --headless --convert-to xlsx --outdir . table.csv',
     'soffice --headless --convert-to pdf letter.docx',

@@ -8,6 +8,8 @@ import { parsePlainLine } from './shell-parser.ts';
 const officeProgram =
   /^(\/usr\/bin\/|\/Applications\/LibreOffice\.app\/Contents\/MacOS\/|C:\\Program Files\\LibreOffice\\program\\)?(soffice|libreoffice)(\.exe|\.com)?$/;
 const format = /^(pdf|docx|xlsx|pptx|od[tsp]|rtf|txt|csv|png)(:[^/\\]*)?$/;
+/** Without `--writer`, the PDF of a web page lacks its first paragraph. */
+const harmlessOptions = ['--headless', '--writer'];
 /** The program only takes these for what their names say. */
 const plainText = /\.(txt|csv)$/i;
 /**
@@ -32,7 +34,7 @@ export const onlyConverts = (line: string, workdir: string): boolean =>
 const onlyRunsOffice = (line: string, workdir: string): boolean =>
   parsePlainLine(line.replace(/ --outdir \.(?=\s|$)/, ''))?.every(([program = '', ...args]) => {
     const at = args.indexOf('--convert-to');
-    const files = args.toSpliced(at, 2).filter((arg) => arg !== '--headless');
+    const files = args.toSpliced(at, 2).filter((arg) => !harmlessOptions.includes(arg));
     return (
       officeProgram.test(program) &&
       args.includes('--headless') &&
