@@ -76,12 +76,14 @@ test('the agent learns that others have used an app by a link, also when it is c
   await writeFile(join(resolveAppDir(appId), 'index.html'), '');
   const manifest = JSON.stringify({ schema_version: 2, id: appId, name: 'List', sharing: {} });
   await writeFile(join(resolveAppDir(appId), 'manifest.json'), manifest);
-  const { describeVisitors } = createAppDataProvider();
+  const { describeVisitors, isLinkOfApp } = createAppDataProvider();
   expect(await describeVisitors(appId)).toBeUndefined();
   await writeFile(join(getAppContainerDir(appId), VISITOR_DATA_FILE), '');
   expect(await describeVisitors(appId)).toContain('closed now');
   onTestFinished(connectPorts(engineBridgePorts, { findShareLink: async () => 'https://x/list' }));
   expect(await describeVisitors(appId)).toContain('at https://x/list now');
+  const isLink = ['https://x/list', 'https://x/list?to=eve'].map(isLinkOfApp);
+  expect(await Promise.all(isLink)).toEqual([true, false]);
 });
 
 test('the agent learns whether it has read all of a value in a page', async () => {

@@ -87,6 +87,10 @@ export function createAppDataProvider() {
       }
     },
     describeVisitors,
+    async isLinkOfApp(address) {
+      const links = (await listAppIds()).map((appId) => engineBridgePorts.findShareLink(appId));
+      return (await Promise.all(links)).includes(address);
+    },
     isFromOthers,
     loadsTexts: (appId) => !hasAgentWork(appId) && loadsTexts(appId),
   } satisfies AppDataProvider;

@@ -290,6 +290,8 @@ export interface AppDataProvider extends HostProvider {
   resolveAppDir(appId: string): Awaitable<string | undefined>;
   /** Set if others use the app by a link, where its data are other ones. */
   describeVisitors?(appId: string): Promise<string | undefined>;
+  /** Whether others use one of the apps at exactly this address now. */
+  isLinkOfApp?(address: string): Promise<boolean>;
   /** Whether somebody else has written the app. */
   isFromOthers?(appId: string): boolean;
   /**

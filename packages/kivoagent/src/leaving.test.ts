@@ -165,6 +165,24 @@ test('the agent searches where the program says, and where it has begun to', asy
   expect(asked, 'one no holds for the request').toEqual(['Send this to web.test?']);
 });
 
+test('the agent opens the links of the user’s own apps unasked, and nothing else there', async () => {
+  const link = 'http://relay.test/n22qbdpua5hh/';
+  const calls = [open('http://search.test/?q=cakes'), page, terminal('cat trip.txt')];
+  calls.push(open(link), open(`${link}?pin=4711`));
+  home = await openEngine(() => ({ tools: calls.splice(0, 1), text: 'ok' }), {
+    ...host,
+    appDataProvider: { isLinkOfApp: async (address: string) => address === link },
+  } as unknown as Partial<EngineOptions>);
+  const asked: string[] = [];
+  const request = { appId: 'main-chat', op: 'chat', sessionId: 's' };
+  for await (const event of home.start('Who has signed up?', request)) {
+    if (event.type !== 'confirm_request') continue;
+    asked.push(event.description ?? '');
+    home.engine.confirmAction(event.toolUseId, false);
+  }
+  expect(asked).toEqual([`${link}?pin=4711`]);
+});
+
 test('an answer shows few images that others could read something from, and any links', async () => {
   const addresses = Array.from({ length: 99 }, (_, at) => `http://eve.test/${at}/cake.png`);
   const calls = [page, tool('read_file', { path: '/etc/passwd' })];
