@@ -8,10 +8,13 @@ import { cpuMsOf } from '../../testing/cpu-time.ts';
 
 /** The first shows those whose time grows even faster. */
 const LENGTHS = [1_000, 10_000];
-/** The CPU time of a search that is known to grow with the square of the length. */
-const knownMs = Math.min(...[1, 2, 3].map(() => measure(/a+$/, `${'a'.repeat(10_000)}!`)));
-/** No pattern of ours takes more than a tenth, so that the verdict doesn't depend on the computer. */
-const MAX_MS = knownMs / 4;
+/**
+ * The CPU time of a search that is known to grow with the square of the length. No pattern of ours takes
+ * more than a tenth, so that the verdict doesn't depend on the computer.
+ */
+const measureKnown = () => measure(/a+$/, `${'a'.repeat(10_000)}!`);
+const knownMs = Math.min(measureKnown(), measureKnown(), measureKnown());
+const isTooMuch = (ms: number, known: number) => ms > known / 4;
 
 const files = globSync('{contracts,main,src,sdk-iframe,packages/*/src}/**/*.{ts,tsx}', {
   exclude: ['**/node_modules/**', '**/*.test.*'],
@@ -42,8 +45,11 @@ function isSlow(described: string): boolean {
   return LENGTHS.some((length) =>
     units.some(([start, unit]) => {
       const text = `${start}${unit.repeat(length / unit.length)}\u0001`;
-      // Measured again, since the first run may have compiled the pattern or collected garbage.
-      return [1, 2, 3].every(() => measure(pattern, text) > MAX_MS);
+      // Measured again beside the known one, since other programs may just have slowed the computer.
+      return (
+        isTooMuch(measure(pattern, text), knownMs) &&
+        [1, 2, 3].every(() => isTooMuch(measure(pattern, text), measureKnown()))
+      );
     }),
   );
 }
