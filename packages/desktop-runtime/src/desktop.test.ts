@@ -239,8 +239,17 @@ test('a menu is chosen with the keyboard, a message box answered with the pointe
     cancelButton: 0,
     checkbox: { label: 'Always' },
   });
+  // Nor must any of a series, as in a game.
+  const yes = surface().getByRole('button', { name: 'Yes' });
+  await yes.evaluate(async (button: HTMLElement) => {
+    for (let count = 0; count < 15; count++) {
+      button.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+      button.click();
+      await new Promise((done) => setTimeout(done, 100));
+    }
+  });
   await surface().getByLabel('Always').check();
-  await surface().getByRole('button', { name: 'Yes' }).click();
+  await yes.click();
   expect(await answer).toEqual({ button: 1, isChecked: true });
 });
 

@@ -146,7 +146,7 @@ test('what comes and goes beside the user leaves the keyboard where the user typ
     void desktop.dialogs.open({ kind: 'folder' }, window).then((paths) => answers.push(paths));
     await expect.poll(() => read("document.querySelectorAll('dialog').length")).toBeGreaterThan(1);
     // Longer than the box ignores all clicks and keys.
-    await setTimeout(700);
+    await setTimeout(1200);
     await press('Enter', '\r');
     await press(' ', ' ');
     return ' ';

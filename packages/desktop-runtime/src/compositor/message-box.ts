@@ -88,8 +88,9 @@ export function showMessageBox(
     if (words.scrollHeight > words.clientHeight) words.tabIndex = 0;
 
     /**
-     * A choice can be made once the box has been on top for half a second without a key press: a click or
-     * a key that was meant for what stood there before must not agree to anything.
+     * A choice can be made once the box has taken clicks for half a second, without a click or a key press:
+     * one that was meant for what stood there before must not agree to anything. A game can make its player
+     * click without end where the choice will be.
      */
     function holdChoices(): void {
       let ticks = 0;
@@ -104,13 +105,15 @@ export function showMessageBox(
         const dialogs = [...document.querySelectorAll('dialog:is(:modal, .beside)')];
         const onTop = dialogs.findLast((one) => one.matches(':modal')) ?? dialogs.at(-1);
         const wasHeld = ticks <= 10;
-        ticks = onTop === dialog && !document.hidden ? ticks + 1 : 0;
+        ticks = onTop === dialog && !dialog.inert && !document.hidden ? ticks + 1 : 0;
         const isHeld = ticks <= 10;
         if (isHeld !== wasHeld) hold(isHeld);
       }, 50);
-      dialog.addEventListener('keydown', () => {
+      const restart = () => {
         if (ticks <= 10) ticks = 0;
-      });
+      };
+      dialog.addEventListener('keydown', restart);
+      dialog.addEventListener('pointerdown', restart, true);
     }
   });
 }
