@@ -258,16 +258,19 @@ test('a creation starts by itself with its attachments, and is owed until a late
   expect(page.owed()).toBe('');
 });
 
-test('a typed yes starts the creation, and the request keeps its words', async () => {
-  const page = await openPage({ existingApp: false });
-  page.server.intentOf = (prompt) => (prompt === 'ok' ? 'confirm_create' : 'edit_app');
-  await page.send('做一个记账应用');
-  await page.send('ook grafieken');
-  expect(page.server.starts).toEqual([]);
-  await page.send('ok');
-  const prompt = expect.stringMatching(/^做一个记账应用\n.*ook grafieken\n.*ok$/);
-  expect([page.server.starts, page.owed()]).toMatchObject([[{ prompt }], 'run']);
-});
+test.for(['ok', 'make it', '创建应用'])(
+  'a typed yes starts the creation, and the request keeps its words: %s',
+  async (yes) => {
+    const page = await openPage({ existingApp: false });
+    page.server.intentOf = (prompt) => (prompt === yes ? 'confirm_create' : 'edit_app');
+    await page.send('做一个记账应用');
+    await page.send('ook grafieken');
+    expect(page.server.starts).toEqual([]);
+    await page.send(yes);
+    const prompt = expect.stringMatching(new RegExp(`^做一个记账应用\n.*ook grafieken\n.*${yes}$`));
+    expect([page.server.starts, page.owed()]).toMatchObject([[{ prompt }], 'run']);
+  },
+);
 
 test('the page owes a creation through a question, and a stop ends even an unanswered one', async () => {
   const page = await openPage({ existingApp: false });

@@ -43,11 +43,10 @@ export async function resolveRoute(
   selection: DescribedElement[],
 ): Promise<Route> {
   const awaitsConfirmation = getState().pendingCreate !== null;
-  // "OK" is small talk, except after a question.
-  const local =
-    awaitsConfirmation && isAcknowledgement(prompt)
-      ? undefined
-      : classifyLocalPromptRoute(prompt, editsExistingApp());
+  const guess = classifyLocalPromptRoute(prompt, editsExistingApp());
+  // After the question, "OK" is no small talk, and "make it" no further wish.
+  const canAgree = isAcknowledgement(prompt) || guess === 'create_app' || guess === 'edit_app';
+  const local = awaitsConfirmation && canAgree ? undefined : guess;
   const build: Route = { intent: editsExistingApp() ? 'edit_app' : 'create_app' };
   if (isBuildRequest && local !== 'ask_choice' && !localChatOnlyReply(prompt)) return build;
   if (local) return { intent: local };
