@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Desktop } from '@kivostrell/desktop-runtime/interface';
 import type { KivoAgentEvent, SessionEntry } from '@kivostrell/kivoagent';
+import { findUserFolder } from '@kivostrell/node-kit/user-folders';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import type { RoutedAgentEvent } from '../../contracts/ipc/engine.ts';
 import { type ModelTurn, startModelServer } from '../../testing/model-server.ts';
@@ -183,7 +184,8 @@ test("a bot's answer sends the files that its agent hands over, and none that it
   expect(parseKivoAgentOutbound(streamed).files).toEqual([]);
   const last = received.at(-1);
   const { files } = parseKivoAgentOutbound(last?.type === 'run_ended' ? last.finalText : '');
-  expect(files).toEqual([{ filePath: join(appDir, 'a.txt'), fileName: 'a.txt' }]);
+  const filePath = join(findUserFolder('documents'), 'a.txt');
+  expect(files).toEqual([{ filePath, fileName: 'a.txt' }]);
 });
 
 test('the main chat works in its own folder, which is not an app', async () => {

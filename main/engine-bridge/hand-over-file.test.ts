@@ -61,6 +61,23 @@ test('a copy makes way only for its own new version, also after a restart, and n
   expect(plain(asked)).toContain(plain(`"${original}" is now "${moved}"`));
 });
 
+test('the user also finds at the desktop what the agent has made for them by phone', async () => {
+  const folder = await useTemporaryUserData();
+  const documents = join(folder, 'Documents');
+  vi.stubEnv('XDG_DOCUMENTS_DIR', documents);
+  const tools = ['quote.txt', 'team.txt'].map((path) => [
+    { name: 'write_file', input: { path, content: path } },
+    { name: 'send_file', input: { path } },
+  ]);
+  const turns: ModelTurn[] = tools.flatMap((tools) => [{ tools }, { text: 'Here it is' }]);
+  const agent = await openEngine(() => turns.shift() ?? {}, { handOverFile }, folder);
+  onTestFinished(() => agent.close());
+  const byPhone = { op: 'chat', askAtDesktop: async () => undefined } as const;
+  await agent.say('A quote, please', byPhone);
+  await agent.say('The same for my team', { ...byPhone, hasOtherReaders: true });
+  expect(readdirSync(documents)).toEqual(['quote.txt']);
+});
+
 test('Excel can tell the letters of a table', async () => {
   const folder = await useTemporaryUserData();
   vi.stubEnv('XDG_DOCUMENTS_DIR', join(folder, 'Documents'));

@@ -216,7 +216,10 @@ const sendFileTool = defineTool({
     const copyPath = await copyForUser(filePath, call, earlierCopy);
     call.sentFiles.add(filePath);
     if (copyPath) call.noteOwnWork([copyPath]);
-    const sent = { filePath: copyPath ?? filePath, fileName: basename(copyPath ?? filePath) };
+    const sentPath = copyPath ?? filePath;
+    // In a messenger, a file needs no number to differ from earlier ones.
+    const fileName = basename(call.request.askAtDesktop ? filePath : sentPath);
+    const sent = { filePath: sentPath, fileName };
     call.outbox.push(sent);
     call.emit({ type: 'file', ...sent, sizeBytes: file.size });
     const goes = `${sent.fileName} goes to the user with your answer.`;
@@ -231,7 +234,7 @@ const sendFileTool = defineTool({
   },
 });
 
-/** Undefined for a file that the user has already, and for a messenger, which sends the file itself. */
+/** Undefined for a file that the user has already, and for a chat that others read, too. */
 async function copyForUser(
   filePath: string,
   call: ToolCall,
@@ -239,7 +242,7 @@ async function copyForUser(
 ): Promise<string | undefined> {
   const { request, host } = call;
   const isInOwnFolder = isReallyWithin(request.appDir, filePath);
-  if (!isInOwnFolder || request.askAtDesktop || request.hasOtherReaders) return undefined;
+  if (!isInOwnFolder || request.hasOtherReaders) return undefined;
   const mayReplace = earlierCopy && call.isOwnWork(earlierCopy) && !isOpenElsewhere(earlierCopy);
   return host.handOverFile?.(filePath, mayReplace ? earlierCopy : undefined);
 }
