@@ -133,7 +133,7 @@ const letter = open(
   <text:h text:outline-level="2">Rent</text:h>
   <text:p>Dear<text:s text:c="2"/>Ann,<text:line-break/>it is <text:date>3 May</text:date><office:annotation><dc:date>2026</dc:date><text:p>Sure?</text:p></office:annotation><text:note><text:note-citation>1</text:note-citation><text:note-body><text:p>with heating</text:p></text:note-body></text:note></text:p>
   <text:p><text:change text:change-id="1"/><text:change-start text:change-id="2"/>900<text:change-end text:change-id="2"/> €<text:span text:style-name="T1"> a month</text:span></text:p><text:p text:style-name="T1">in cash</text:p>
-  <text:list><text:list-item><text:p>keys<draw:image/></text:p></text:list-item></text:list>
+  <text:list><text:list-item><text:p>keys<draw:frame><draw:image/><draw:image/></draw:frame></text:p></text:list-item></text:list>
   <table:table><table:table-row><table:table-cell><text:p>a</text:p></table:table-cell><table:table-cell><text:p>b</text:p></table:table-cell></table:table-row></table:table></office:text>`,
   { 'styles.xml': '<style:header><text:p>No. 4711</text:p></style:header>' },
 );
@@ -144,7 +144,7 @@ const openLevel = (level: number, format: string, more = '') =>
 /** A list is closed before each paragraph that is not in it. */
 const openContract = open(
   `<text:list-style style:name="L1">${openLevel(1, '1', 'style:num-prefix="Art. "')}${openLevel(2, 'a', 'text:display-levels="2" style:num-suffix=")"')}</text:list-style><office:text>
-  <text:h text:outline-level="1">Rent</text:h><text:h text:outline-level="1" text:is-list-header="true">Annex</text:h>
+  <text:h text:outline-level="1">Rent</text:h><text:h text:outline-level="1" text:is-list-header="true">Annex</text:h><text:h text:outline-level="2">Costs</text:h>
   <text:list text:style-name="L1">${openEntry('Sum', `<text:list>${openEntry('cold')}</text:list>`)}</text:list><text:p>Note</text:p>
   <text:list text:style-name="L1" text:continue-numbering="true"><text:list-item><text:list>${openEntry('warm')}</text:list></text:list-item>${openEntry('Notice')}</text:list>
   <text:list text:style-name="L1">${openEntry('Keys')}</text:list></office:text>`,
@@ -171,10 +171,11 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
     ['read_pdf', pdf('BT /F 12 Tf 20 200 Td <BCC6CAB1C6F7> Tj ET'), '## Page 1 of 1\n计时器'],
     ['read_pdf', form, '计时器\n[note] Paid\n[field] Name: Ann\n[field] resident: ticked'],
     ['read_pdf', arabic, '\nعلا\tع'],
+    // The last one stands upright at the edge.
     [
       'read_pdf',
       pdf(
-        'BT /F 12 Tf 20 200 Td <31> Tj 90 0 Td <32> Tj 90 0 Td <33> Tj -180 -20 Td <34> Tj 180 0 Td <35> Tj ET',
+        'BT /F 12 Tf 20 200 Td <31> Tj 90 0 Td <32> Tj 90 0 Td <33> Tj -180 -20 Td <34> Tj 180 0 Td <35> Tj 0 -1 1 0 290 280 Tm <36> Tj ET',
       ),
       `\n1${' '.repeat(14)}2${' '.repeat(14)}3\n4${' '.repeat(29)}5`,
     ],
@@ -207,7 +208,7 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
     [
       'read_docx',
       openContract,
-      '# I. Rent\n# Annex\nArt. 1 Sum\n1.a) cold\nNote\n1.b) warm\nArt. 2 Notice\nArt. 1 Keys',
+      '# I. Rent\n# Annex\n## Costs\nArt. 1 Sum\n1.a) cold\nNote\n1.b) warm\nArt. 2 Notice\nArt. 1 Keys',
     ],
     [
       'read_xlsx',

@@ -109,8 +109,8 @@ export class OpenListNumbers {
   /** Returns what stands before a heading that is in no list. */
   countHeading(attributes: Attributes): string {
     const levels = this.#kinds.get(headingKind);
-    if (!levels || attributes['text:is-list-header'] === 'true') return '';
     const level = (Number(attributes['text:outline-level']) || 1) - 1;
+    if (!levels?.[level] || attributes['text:is-list-header'] === 'true') return '';
     return countOne(levels, this.#readCounts(headingKind), level);
   }
 

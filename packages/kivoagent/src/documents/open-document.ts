@@ -59,6 +59,7 @@ function readLines(xml: string, listNumbers: OpenListNumbers): string[] {
   let columnNumber = 0;
   let slideNumber = 0;
   let isNewItem = false;
+  let isPictureNew = true;
   /** What begins where a recorded change stands in the text. The changes are listed before it. */
   const changes = new Map<string, string>();
   let changeId = '';
@@ -99,9 +100,12 @@ function readLines(xml: string, listNumbers: OpenListNumbers): string[] {
       if (tag === 's') add(' '.repeat(countOf(attributes, 'text:c', 100)));
       if (tag === 'tab') add('\t');
       if (tag === 'line-break') add('\n');
+      if (tag === 'frame') isPictureNew = true;
       // Presentations also have one of each table.
       const isPicture = tag === 'image' && !attributes['xlink:href']?.includes('TablePreview');
-      if (isPicture && !isSheet) add('[picture]');
+      if (isPicture && isPictureNew && !isSheet) add('[picture]');
+      // Others in the same frame show the same, for programs that cannot read the first.
+      if (isPicture) isPictureNew = false;
       if (!Object.hasOwn(holders, tag)) return;
       open.push({ tag, attributes, parts: [], emptyCells: 0 });
       if (/^[ph]$/.test(tag) && isNewItem) add(listNumbers.countEntry());

@@ -86,7 +86,12 @@ function joinPieces(pieces: Piece[]): string {
     cell = [];
   };
   const printed = pieces.filter(({ str }) => str.trim());
-  const margin = printed.reduce((least, piece) => Math.min(least, leftOf(piece)), Infinity);
+  /** By direction: a form's number can stand upright along the page's edge. */
+  const margins = new Map<number, number>();
+  for (const piece of printed) {
+    const margin = margins.get(directionOf(piece)) ?? Infinity;
+    margins.set(directionOf(piece), Math.min(margin, leftOf(piece)));
+  }
   const heights = printed.map(({ height }) => height).toSorted((a, b) => a - b);
   // So narrow that no text reaches into the columns after its own.
   const narrowest = printed.reduce((least, { str, width, height }) => {
@@ -95,7 +100,8 @@ function joinPieces(pieces: Piece[]): string {
   const letterWidth = (heights[heights.length >> 1] ?? 0) * Math.max(narrowest, 0.3);
   /** Each cell stands below its heading: only that tells money paid from money received. */
   const goTo = (piece: Piece) => {
-    const column = Math.min(Math.round((leftOf(piece) - margin) / letterWidth), maxLineLength);
+    const indent = leftOf(piece) - (margins.get(directionOf(piece)) ?? 0);
+    const column = Math.min(Math.round(indent / letterWidth), maxLineLength);
     const lineLength = text.length - text.lastIndexOf('\n') - 1;
     text += ' '.repeat(Math.max(column - lineLength, 2) || 2);
   };
@@ -127,6 +133,8 @@ function joinPieces(pieces: Piece[]): string {
   endCell('');
   return text;
 }
+
+const directionOf = ({ transform: [a = 1, b = 0] }: Piece): number => Math.round(Math.atan2(b, a));
 
 /** Along the line, which can be turned as on a page in landscape. */
 function leftOf({ transform: [a = 1, b = 0, , , x = 0, y = 0] }: Piece): number {
