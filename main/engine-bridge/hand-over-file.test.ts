@@ -65,7 +65,8 @@ test('the user also finds at the desktop what the agent has made for them by pho
   const folder = await useTemporaryUserData();
   const documents = join(folder, 'Documents');
   vi.stubEnv('XDG_DOCUMENTS_DIR', documents);
-  const tools = ['quote.txt', 'team.txt'].map((path) => [
+  const received = 'uploads/inbound/1a2b3c4d-plan.txt';
+  const tools = ['quote.txt', received, 'team.txt'].map((path) => [
     { name: 'write_file', input: { path, content: path } },
     { name: 'send_file', input: { path } },
   ]);
@@ -74,6 +75,8 @@ test('the user also finds at the desktop what the agent has made for them by pho
   onTestFinished(() => agent.close());
   const byPhone = { op: 'chat', askAtDesktop: async () => undefined } as const;
   await agent.say('A quote, please', byPhone);
+  const [returned] = only(await agent.say('My plan again, please', byPhone), 'file');
+  expect(returned?.filePath, 'its place tells its name').toContain(received);
   await agent.say('The same for my team', { ...byPhone, hasOtherReaders: true });
   expect(readdirSync(documents)).toEqual(['quote.txt']);
 });

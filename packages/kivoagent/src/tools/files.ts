@@ -1,6 +1,6 @@
 // Reading, searching and changing files. Apps are changed through the host's broker alone.
 import { existsSync, statSync } from 'node:fs';
-import { basename } from 'node:path';
+import { basename, join } from 'node:path';
 import { messageOf } from '@kivostrell/node-kit/message-of';
 import { isReallyWithin } from '@kivostrell/node-kit/path-containment';
 import { z } from 'zod';
@@ -243,8 +243,13 @@ async function copyForUser(
   const { request, host } = call;
   const isInOwnFolder = isReallyWithin(request.appDir, filePath);
   if (!isInOwnFolder || request.hasOtherReaders) return undefined;
+  // What came by phone goes back as it is, under the name that it had.
+  const received = join(request.appDir, 'uploads');
+  if (request.askAtDesktop && isReallyWithin(received, filePath)) return undefined;
   const mayReplace = earlierCopy && call.isOwnWork(earlierCopy) && !isOpenElsewhere(earlierCopy);
-  return host.handOverFile?.(filePath, mayReplace ? earlierCopy : undefined);
+  const copying = host.handOverFile?.(filePath, mayReplace ? earlierCopy : undefined);
+  // By phone, the user gets the file itself, whatever becomes of the copy.
+  return request.askAtDesktop ? copying?.catch(() => undefined) : copying;
 }
 
 function maySendOther(filePath: string, call: ToolCall): Promise<boolean | undefined> {
