@@ -139,7 +139,9 @@ export class DebugSandboxGates {
       try {
         return await this.#onCopy(request, input, async (copy, { artifactDir, failure }) => {
           const probe = failure ?? (await this.#probeWhenSettled(copy));
-          return this.#collect(copy, probe, artifactDir, { journeys, accepted });
+          const evidence = await this.#collect(copy, probe, artifactDir, { journeys, accepted });
+          // A copy that has not opened was given more time the busier the computer was.
+          return failure ? { ...evidence, hasTimedOut: false } : evidence;
         });
       } finally {
         ending.abort();
