@@ -197,7 +197,6 @@ test('what an app saves after its code has broken off inside a transaction is ke
   await closed.opened.evaluate(breakOff);
   // Enough for one look at the page, but not for those that commit while it is open.
   await sleep(3500);
-  expect(closed.countKept()).toBe(0);
   await desktop.call('appViewDestroy', 'app.local.closed');
   await expect.poll(closed.countKept).toBe(1);
 

@@ -11,6 +11,7 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ShareRegistration, ShareRegistrationOptions } from '../../contracts/ipc/share.ts';
 import { validateApp } from '../../contracts/review/check-app.ts';
+import { followUpdates } from '../../main/share/page/page-updates.ts';
 import { openApp, writeApp } from '../app-views.ts';
 import { type OpenDesktop, openDesktop } from '../desktop-driver.ts';
 import { WAIT_TIMEOUT_MS } from '../timeouts.ts';
@@ -215,6 +216,28 @@ test('after a merge, open pages reload themselves, but for one with half-typed t
   await addThing(ann, 'Bread');
   await bob.getByRole('alert').getByText('This app has been updated').waitFor();
   expect(await bob.getByRole('textbox').inputValue()).toBe('half a w');
+});
+
+test('a page of the old copy keeps the answers that a visitor has ticked, however long they think', async () => {
+  const page = await newVisitor();
+  await page.clock.install();
+  const body = `<input type="radio"><script>
+    updates = (${followUpdates})({ appCopy: 1 });
+    updates.follow(2, () => true, () => null);
+  </script>`;
+  const requests: string[] = [];
+  await page.route('**', (route) => {
+    requests.push(route.request().method());
+    return route.fulfill({ contentType: 'text/html', body });
+  });
+  await page.goto('http://quiz.test/');
+  await page.getByRole('radio').check();
+  await page.clock.runFor(600_000);
+  await page.evaluate("fetch('/', { method: 'POST' })");
+  expect(requests, 'it looks whether it can reload').toEqual(['GET', 'POST']);
+  await page.evaluate("updates.noteSave('')");
+  await page.clock.runFor(10_000);
+  await expect.poll(() => requests.slice(2)).toEqual(['HEAD', 'GET']);
 });
 
 test("a family's list, written as the guide says, works for two visitors and the owner at once", async () => {

@@ -11,7 +11,7 @@ export function followUpdates({ appCopy }: RpcClientConfig) {
   /** A class opens the app together. */
   const SPREAD_MS = 5000;
   const PAUSE_MS = 5000;
-  /** What clicks and keys have changed may still be in the app's memory only, such as the answers of a quiz. */
+  /** What clicks and keys have changed may still be in the app's memory only, such as the state of a game. */
   const PAUSE_BEFORE_SAVE_MS = 120_000;
   const textFields =
     'input:not([type="checkbox"], [type="radio"], [type="range"]), textarea, [contenteditable]';
@@ -23,15 +23,17 @@ export function followUpdates({ appCopy }: RpcClientConfig) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let lastActionAt = Number.NEGATIVE_INFINITY;
   let isActionSaved = true;
-  const typedFields = new Set<Element>();
+  /** What the visitor has entered there is not saved yet. */
+  const changedFields = new Set<Element>();
 
   const textOf = (field: Element) =>
     ((field as HTMLInputElement).value ?? field.textContent ?? '').trim();
+  const isEmptied = (field: Element) => field.matches(textFields) && !textOf(field);
   const isShown = (element: Element) =>
     element.checkVisibility?.({ opacityProperty: true, visibilityProperty: true }) ?? true;
   const isInUse = () =>
     Date.now() - lastActionAt < (isActionSaved ? PAUSE_MS : PAUSE_BEFORE_SAVE_MS) ||
-    [...typedFields].some((field) => field.isConnected && textOf(field)) ||
+    [...changedFields].some((field) => field.isConnected && !isEmptied(field)) ||
     [...document.querySelectorAll('dialog[open], [aria-modal="true"]')].some(isShown) ||
     // What happens in a frame is not seen here.
     frames.length > 0;
@@ -42,7 +44,7 @@ export function followUpdates({ appCopy }: RpcClientConfig) {
       lastActionAt = Date.now();
       if (type !== 'wheel' && type !== 'touchmove') isActionSaved = false;
       const [target] = event.composedPath() as Element[];
-      if (type === 'input' && target?.matches(textFields)) typedFields.add(target);
+      if (type === 'input' && target) changedFields.add(target);
     };
     addEventListener(type, note, { capture: true, passive: true });
   }
@@ -53,8 +55,10 @@ export function followUpdates({ appCopy }: RpcClientConfig) {
 
     noteSave(envelope: string): void {
       isActionSaved = true;
-      for (const field of typedFields) {
-        if (envelope.includes(JSON.stringify(textOf(field)))) typedFields.delete(field);
+      for (const field of changedFields) {
+        const isText = field.matches(textFields);
+        if (!isText || envelope.includes(JSON.stringify(textOf(field))))
+          changedFields.delete(field);
       }
     },
 
