@@ -2,6 +2,7 @@
 // Must be the first import: it declares the order of the CSS layers.
 import '../styles.css';
 
+import { keepUndoInField } from '@kivostrell/ui';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { MAIN_CHAT_APP_ID } from '../../contracts/engine/vocabulary.ts';
@@ -40,6 +41,7 @@ addEventListener('message', ({ origin, data }) => {
     setThemeMode(data.themeMode);
   }
 });
+keepUndoInField();
 void start();
 
 async function start(): Promise<void> {
