@@ -9,7 +9,7 @@ import { BrowserProcess } from './browser/browser-process.ts';
 import { untilEarlierBrowserEnded } from './browser/earlier-browser.ts';
 import { findBrowser } from './browser/find-browser.ts';
 import { browserFlags } from './browser/flags.ts';
-import { switchOffNetworkPrediction } from './browser/preferences.ts';
+import { setBrowserPreferences } from './browser/preferences.ts';
 import { StartFailure } from './failure.ts';
 import { holdProfile, type OtherLaunch } from './instance.ts';
 import type { LaunchOptions, Scheme } from './interface.ts';
@@ -95,7 +95,7 @@ export class Launch {
       certificateHash: this.certificate.hash,
     });
     const browser = findBrowser(browserPath);
-    switchOffNetworkPrediction(profileFolder);
+    setBrowserPreferences(profileFolder);
     return new BrowserProcess(browser, flags, {
       // GTK paints a new window until its first frame. The user's own choice comes first.
       ...(this.#isDark && process.platform === 'linux' ? { GTK_THEME: 'Adwaita:dark' } : {}),
