@@ -69,8 +69,8 @@ export const branchTexts = defineTexts({
   mergeFailed: { en: 'Merge failed: {reason}', zh: '合并失败：{reason}' },
   discardTitle: { en: 'Discard the changes?', zh: '废弃当前修改？' },
   discardMessage: {
-    en: 'The changes in the Branch are lost, and it starts again from Main.',
-    zh: '分支应用中的修改将会丢失，并从主应用重新开始。',
+    en: 'The changes in the Branch are lost, and it starts again from Main. Data that the app has saved stays as it is now.',
+    zh: '分支应用中的修改将会丢失，并从主应用重新开始。应用已保存的数据保持现状。',
   },
   discardBusy: {
     en: 'Discarding branch and switching to Main...',

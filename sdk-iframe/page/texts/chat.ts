@@ -158,8 +158,8 @@ export const chatTexts = defineTexts({
     zh: '预览刷新信号超时，但交付流程已完成；我先恢复输入，右侧应用可刷新或切换后查看。',
   },
   discarded: {
-    en: 'The changes that were not merged have been discarded. The app is as it was before them.',
-    zh: '没有合并的改动已经废弃，应用回到了改动之前的样子。',
+    en: 'The changes that were not merged have been discarded. The app is as it was before them, but its saved data stays as it is now.',
+    zh: '没有合并的改动已经废弃，应用回到了改动之前的样子，但已保存的数据保持现状。',
   },
   activityNote: { en: 'Note', zh: '提示' },
   activityDone: { en: 'Done', zh: '已完成' },
