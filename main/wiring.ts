@@ -98,7 +98,7 @@ export function connectSubsystems(shutdown?: Shutdown): void {
   connectPorts(appAccessPorts, {
     reloadPages(appId) {
       reloadFramedPage(appId);
-      getAppViewManager()?.reloadWithState(appId).catch(console.warn);
+      return getAppViewManager()?.reloadWithState(appId).catch(console.warn);
     },
     endPrograms: (appId) =>
       Promise.all([hostProcess.endAppProcesses(appId), mcpProxy.endServer(appId)]),

@@ -10,7 +10,10 @@ export interface ApprovalStore {
 }
 
 export const appAccessPorts = definePorts<{
-  /** An app's pages keep what they were loaded with, such as the servers that they may reach. */
+  /**
+   * An app's pages keep what they were loaded with, such as the servers that they may reach. Resolves when they
+   * have loaded again.
+   */
   reloadPages(appId: string): unknown;
   endPrograms(appId: string): unknown;
   findDialogWindow(appId: string): DesktopWindow | undefined;

@@ -22,11 +22,13 @@ import { startModelServer } from '../../testing/model-server.ts';
 import { useTemporaryUserData } from '../../testing/user-data.ts';
 import { storeAnswer } from '../app-access/answers.ts';
 import { getAppPermissions } from '../app-access/permission-store.ts';
+import { appAccessPorts } from '../app-access/ports.ts';
 import { markUnattended } from '../app-access/unattended.ts';
 import { appFilesDir } from '../app-home/app-files-dir.ts';
 import { makePreinstallProbeAppId } from '../app-home/app-paths.ts';
 import { setAppViewManager } from '../app-views/current-manager.ts';
 import { setDesktop } from '../core/desktop.ts';
+import { connectPorts } from '../core/ports.ts';
 import * as engineBridge from '../engine-bridge/engine-bridge.ts';
 import type { Caller } from '../ipc/registry.ts';
 import { getSecretRoot, writeAppSecret } from '../secrets/app-secret-store.ts';
@@ -162,11 +164,14 @@ test("what the user lets an app reach is out of reach for a script of the agent'
     isOffline: true,
   });
   for (const name of everything) storeAnswer(appId, name, true);
+  const reloadPages = vi.fn(() => new Promise(() => {}));
+  onTestFinished(connectPorts(appAccessPorts, { reloadPages }));
   const outcomes = async (actions: string[]) =>
     new Set(await Promise.all(actions.map((one) => outcome(one, BRIDGE_PAYLOAD))));
   const reaching = ['fetch', 'ws.send', 'shell.exec', 'host.process.stream.send', 'net.tcp.send'];
   reaching.push('host.fs.write', 'kivoagent.chat', 'connectors.feishu.im.sendMessage');
   expect(await outcomes(reaching)).toEqual(new Set(['PERMISSION_DENIED']));
+  expect(reloadPages, 'the page loads again once for all of them').toHaveBeenCalledOnce();
   expect(await outcomes(['db.exec', 'fs.appWrite', 'clipboard.write', 'llm:complete'])).toEqual(
     new Set(['served']),
   );

@@ -48,10 +48,18 @@ async function usesInternet(appId: string, page: Pick<Page, 'run'>): Promise<boo
   })`);
 }
 
+/** An app often connects to several places at once. */
+const reloading = new Set<string>();
+
 /** Call it when an offline page has tried to connect. A copy under test stays offline. */
 export function bringOnline(appId: string): void {
   if (findTrialCopy(appId)) return;
-  const reload = () => void appAccessPorts.reloadPages(appId);
+  const reload = async () => {
+    if (reloading.has(appId)) return;
+    reloading.add(appId);
+    await appAccessPorts.reloadPages(appId);
+    reloading.delete(appId);
+  };
   if (isUnattended(appId)) askOnceAttended(appId, reload);
-  else reload();
+  else void reload();
 }
