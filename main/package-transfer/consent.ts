@@ -1,6 +1,7 @@
 // Asks for sensitive capabilities and MCP tools during installs that the shell does not review
 // beforehand.
 import { toAuditEntry } from '../../contracts/capabilities/grant-audit.ts';
+import { toCapabilityName } from '../../contracts/capabilities/legacy-permissions.ts';
 import { opensByDeclaration, resolveCapability } from '../../contracts/capabilities/registry.ts';
 import type {
   AuditInstallContext,
@@ -28,9 +29,10 @@ export function buildConsentHooks(source: InstallConsentRequest['source']): Inst
       const { pkg } = review;
       const app = { appId: pkg.app_id, appName: pkg.name, appVersion: pkg.app_version };
       const installedDir = resolveAppRuntimeDirPath(pkg.app_id, 'main');
-      const granted = installedDir ? capabilitiesIn(installedDir) : [];
+      // A release may spell the same capability in another way.
+      const granted = (installedDir ? capabilitiesIn(installedDir) : []).map(toCapabilityName);
       const declared = capabilitiesIn(pkg.stagingDir);
-      const added = declared.filter((name) => !granted.includes(name));
+      const added = declared.filter((name) => !granted.includes(toCapabilityName(name)));
       const sensitive = declared.filter((name) => resolveCapability(name).preventBatchGrant);
       // Before a first install, the user has seen the list of what the app may do.
       const opensMore = installedDir !== null && added.some(opensByDeclaration);

@@ -81,7 +81,10 @@ test('a release gets a sensitive capability or an MCP tool only with consent, wh
   await dialog.getByRole('checkbox').click();
   await dialog.getByRole('button', { name: 'Continue install' }).click();
   expect(await approved).toEqual(installed);
-  expect(await desktop.call('marketplaceInstall', await publish('1.1.0'))).toEqual(installed);
+  const respelled = { capabilities: ['storage', 'kivoagent_invoke'] };
+  expect(await desktop.call('marketplaceInstall', await publish('1.1.0', respelled))).toEqual(
+    installed,
+  );
 
   // Merged changes move to the branch copy, and the user is told.
   const pageIn = (copy: string) => join(desktop.userData, 'apps', appId, copy, 'index.html');
