@@ -272,6 +272,17 @@ test.for(['ok', 'make it', '创建应用'])(
   },
 );
 
+test('a creation that is confirmed by its button gets what stands in the composer', async () => {
+  const page = await openPage({ existingApp: false });
+  const { handleCardAction } = await import('./cards/handle-action.ts');
+  const { CONFIRM_CREATE } = await import('./prompt/create-confirmation.ts');
+  await page.send('做一个记账应用');
+  page.post({ type: 'prefill', prompt: '还要图表' });
+  handleCardAction({ type: 'ask_option', prompt: CONFIRM_CREATE } as never);
+  await pass();
+  expect(page.server.starts).toMatchObject([{ prompt: expect.stringContaining('还要图表') }]);
+});
+
 test('the page owes a creation through a question, and a stop ends even an unanswered one', async () => {
   const page = await openPage({ existingApp: false });
   expect(page.owed()).toBe('');

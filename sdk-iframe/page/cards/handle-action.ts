@@ -1,4 +1,5 @@
 import { focusComposer } from '../composer/input.ts';
+import { submitComposer } from '../composer/submit.ts';
 import {
   CONFIRM_CREATE,
   startConfirmedCreate,
@@ -21,8 +22,10 @@ export function handleCardAction(action: CardAction): void {
       break;
     case 'ask_option':
       if (!getState().pendingCreate) answerByOption(action);
-      else if (action.prompt === CONFIRM_CREATE) startConfirmedCreate();
-      else if (action.prompt === WAIT_CREATE) waitForSupplement();
+      else if (action.prompt === CONFIRM_CREATE) {
+        // The card asks for corrections in that box, so its text belongs to the request.
+        void submitComposer({ isBuildRequest: true }).then(startConfirmedCreate);
+      } else if (action.prompt === WAIT_CREATE) waitForSupplement();
       // The card has gone, and the focus with it.
       focusComposer();
       break;

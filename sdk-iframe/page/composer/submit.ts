@@ -16,10 +16,10 @@ let lastSubmit: Promise<void> = Promise.resolve();
 /** What such messages consist of, until the transcript shows them. */
 const uploading = new Map<ComposerInput, AbortController>();
 
-/** Empties the composer and sends what it held. */
-export function submitComposer(): void {
+/** Empties the composer and sends what it held. Settles once that is on its way. */
+export function submitComposer({ isBuildRequest = false } = {}): Promise<void> {
   const state = getState();
-  if (state.isReadOnly || !hasComposerInput(state) || holdMessage()) return;
+  if (state.isReadOnly || !hasComposerInput(state) || holdMessage()) return lastSubmit;
   const { draft, files, folders } = state;
   const selection = takeSelection();
   const text = draft.trim() || (selection.length > 0 ? t('chat.changeSelection') : '');
@@ -35,8 +35,10 @@ export function submitComposer(): void {
       selection,
       localPaths: attachments.map(({ path }) => path),
       attachedFiles: attachments.map(({ name }) => name),
+      isBuildRequest,
     });
   });
+  return lastSubmit;
 }
 
 /** Puts the messages that are still being uploaded back into the composer, for a stop. */
