@@ -112,8 +112,10 @@ export function DraftWelcome({ appId, onStart }: { appId: string; onStart(): voi
                 size="sm"
                 className="rounded-full"
                 onClick={() => {
-                  setText(t(`authoring.${prompt}`));
                   focusInput();
+                  input.current?.select();
+                  // As an edit of the user's, so that undo brings back what it replaces.
+                  document.execCommand('insertText', false, t(`authoring.${prompt}`));
                 }}
               >
                 {t(`authoring.${label}`)}
