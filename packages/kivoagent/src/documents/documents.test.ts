@@ -33,6 +33,15 @@ const form = pdf(
   <</Subtype/FreeText/Contents(Paid)/Rect[0 0 9 9]>>`,
 );
 
+const scan = pdf('BT /F 12 Tf 20 200 Td <BCC6CAB1C6F7> Tj ET').replace(
+  'trailer',
+  '7 0 obj<</Subtype/Image>>endobj\ntrailer',
+);
+const signed = pdf(
+  'BT /F 12 Tf 20 200 Td <BCC6CAB1C6F7> Tj ET',
+  '<</Subtype/Widget/FT/Sig/T(Signature)/AP<</N 4 0 R>>/Rect[0 0 9 9]>>',
+);
+
 /** "علا", drawn from the left. Its first glyph stands for two letters. The next column stands left. */
 const toUnicode = '2 beginbfchar <BCC6> <06440627> <CAB1> <0639> endbfchar';
 const arabic = pdf('BT /F 12 Tf 200 200 Td <BCC6CAB1> Tj -150 0 Td <CAB1> Tj ET')
@@ -170,7 +179,7 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
   const cases: [tool: string, content: string | Uint8Array, result: string][] = [
     ['read_pdf', pdf('BT /F 12 Tf 20 200 Td <BCC6CAB1C6F7> Tj ET'), '## Page 1 of 1\n计时器'],
     ['read_pdf', form, '计时器\n[note] Paid\n[field] Name: Ann\n[field] resident: ticked'],
-    ['read_pdf', arabic, '\nعلا\tع'],
+    ['read_pdf', arabic, `\nعلا${' '.repeat(24)}ع`],
     // The last one stands upright at the edge.
     [
       'read_pdf',
@@ -179,8 +188,16 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
       ),
       `\n1${' '.repeat(14)}2${' '.repeat(14)}3\n4${' '.repeat(29)}5`,
     ],
+    // An amount beside a text of two lines, drawn after it.
+    [
+      'read_pdf',
+      pdf('BT /F 12 Tf 20 200 Td <31> Tj 0 -20 Td <32> Tj 90 20 Td <33> Tj ET'),
+      `\n1\n2\n${' '.repeat(15)}3`,
+    ],
+    // Two signs below each other, as in vertical writing.
+    ['read_pdf', pdf('BT /F 12 Tf 20 200 Td <BCC6> Tj 0 -12 Td <CAB1> Tj ET'), '\n计时'],
     // Two numbers in a right-to-left row.
-    ['read_pdf', pdf('BT /F 12 Tf 200 200 Td <3132> Tj -30 0 Td <3334> Tj ET'), '\n12\t34'],
+    ['read_pdf', pdf('BT /F 12 Tf 200 200 Td <3132> Tj -30 0 Td <3334> Tj ET'), '12\t34'],
     ['read_docx', word, '# 计时器\nRings & stops\na |  | b\nc |  | d'],
     [
       'read_docx',
@@ -219,6 +236,8 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
     ['read_pptx', slides, '## Slide 1 (hidden)\nOne big button\nNotes: Smile'],
     ['read_docx', open('', { 'META-INF/manifest.xml': '<encryption-data/>' }), 'by a password'],
     ['read_pdf', pdf('0 0 300 300 re f'), '## Page 1 of 1\n(no text, only a picture)'],
+    ['read_pdf', scan, '\n计时器'],
+    ['read_pdf', signed, '\n计时器'],
     ['read_docx', word.subarray(0, 300), 'it is damaged'],
     ['read_docx', '{\\rtf1 Rent}', 'it is rich text (RTF)'],
     ['read_docx', excel, 'it is a file of another kind'],
@@ -239,7 +258,9 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
   }
   expect(results[4].content).toMatch(/^\(The user seems to have file-4 open/);
   const images = results.slice(cases.length);
-  expect(images, 'the page without text').toMatchObject([{ type: 'image' }]);
+  expect(images, 'the pages without text, of a scan and with a signature').toMatchObject(
+    Array(3).fill({ type: 'image' }),
+  );
 });
 
 test('others may have written whatever the readers open', () => {

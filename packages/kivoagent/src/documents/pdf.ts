@@ -13,19 +13,41 @@ const imageHeight = 1_500;
 type Pdf = Awaited<ReturnType<typeof getDocumentProxy>>;
 type Page = Awaited<ReturnType<Pdf['getPage']>>;
 
-/** Pages without text, such as those of a scan, can be seen as images. */
+/** Shorter text may be no more than the name that a scanning app adds to each picture. */
+const minTextLength = 200;
+
+/** Stands for a letter whose meaning the file doesn't tell, as in many files in Indian scripts. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: the reader writes such a letter's number.
+const unknownLetter = /[\0-\x08]/;
+const maxUnknownLetters = 5;
+
+/** Pages can be seen as images where their text doesn't tell all, as in a scan or beside a signature. */
 export async function* readPdf(bytes: Uint8Array): AsyncGenerator<Block> {
+  // The marks of pictures are never packed. To find those of one page, they would have to be decoded.
+  const file = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
+  const hasPictures = ['/Subtype/Image', '/Subtype /Image'].some((mark) => file.includes(mark));
   const pdf = await open(bytes);
+  if (hasPictures) yield '(You see no pictures on pages with more than a few lines of text.)';
   for (let number = 1; number <= pdf.numPages; number++) {
     const page = await pdf.getPage(number);
     const { items } = await page.getTextContent();
-    const pieces = joinPieces(items.filter((item) => 'str' in item)).trim();
-    const printed = rightToLeft.test(pieces) ? await restoreLigatures(pieces, page) : pieces;
-    const added = (await page.getAnnotations()).map(showAnnotation).filter(Boolean);
+    const pieces = joinPieces(items.filter((item) => 'str' in item));
+    const restored = rightToLeft.test(pieces) ? await restoreLigatures(pieces, page) : pieces;
+    // Browsers write some Chinese and Japanese signs as the parts of signs that look the same.
+    const signs = restored.replace(/[\u2E80-\u2FD5\uFE10-\uFE4F]/g, (sign) =>
+      sign.normalize('NFKC'),
+    );
+    // The first line, too, can begin in a later column.
+    const printed = signs.replace(/^\s*\n/, '').trimEnd();
+    const annotations: Annotation[] = await page.getAnnotations();
+    const added = annotations.map(showAnnotation).filter(Boolean);
     page.cleanup();
     const heading = `## Page ${number} of ${pdf.numPages}`;
     const text = [heading, printed || '(no text, only a picture)', ...added].join('\n');
-    yield printed ? text : { text, render: () => renderPage(pdf, number) };
+    const isScan = !printed || (hasPictures && printed.replace(/\s/g, '').length < minTextLength);
+    const isUnclear = printed.split(unknownLetter).length > maxUnknownLetters;
+    const isSeen = isScan || isUnclear || annotations.some(isDrawn);
+    yield isSeen ? { text, render: () => renderPage(pdf, number) } : text;
   }
 }
 
@@ -49,7 +71,13 @@ interface Annotation {
   radioButton?: boolean;
   exportValue?: string;
   buttonValue?: string;
+  fieldType?: string;
+  hasAppearance?: boolean;
 }
+
+/** Only its drawing tells who has signed, or what a stamp says. */
+const isDrawn = ({ subtype = '', fieldType, hasAppearance }: Annotation): boolean =>
+  Boolean(hasAppearance) && (fieldType === 'Sig' || ['Stamp', 'Ink'].includes(subtype));
 
 function showAnnotation(annotation: Annotation): string {
   const { contentsObj, fieldName, alternativeText, fieldValue } = annotation;
@@ -74,23 +102,20 @@ interface Piece {
 /** More than the signs of a printed line. */
 const maxLineLength = 500;
 
-/** A gap wider than the letters are high separates the columns of a table. */
+/** Each cell stands below its heading: only that tells money paid from money received. */
 function joinPieces(pieces: Piece[]): string {
   let letterHeight = 0;
   let text = '';
   let cell: Piece[] = [];
   const words = pieces.map(({ str }) => str).join('');
   const isFromRight = rightToLeft.test(words) && isMostlyRightToLeft(words);
-  const endCell = (mark: string) => {
-    text += joinCell(cell, letterHeight, isFromRight) + mark;
-    cell = [];
-  };
+  const startOf = (piece: Piece) => (isFromRight ? -rightOf(piece) : leftOf(piece));
   const printed = pieces.filter(({ str }) => str.trim());
   /** By direction: a form's number can stand upright along the page's edge. */
   const margins = new Map<number, number>();
   for (const piece of printed) {
     const margin = margins.get(directionOf(piece)) ?? Infinity;
-    margins.set(directionOf(piece), Math.min(margin, leftOf(piece)));
+    margins.set(directionOf(piece), Math.min(margin, startOf(piece)));
   }
   const heights = printed.map(({ height }) => height).toSorted((a, b) => a - b);
   // So narrow that no text reaches into the columns after its own.
@@ -98,14 +123,22 @@ function joinPieces(pieces: Piece[]): string {
     return str.length < 10 || !height ? least : Math.min(least, width / str.length / height);
   }, 0.5);
   const letterWidth = (heights[heights.length >> 1] ?? 0) * Math.max(narrowest, 0.3);
-  /** Each cell stands below its heading: only that tells money paid from money received. */
-  const goTo = (piece: Piece) => {
-    const indent = leftOf(piece) - (margins.get(directionOf(piece)) ?? 0);
-    const column = Math.min(Math.round(indent / letterWidth), maxLineLength);
+  const goTo = (start: number, margin: number) => {
+    const column = Math.min(Math.round((start - margin) / letterWidth), maxLineLength);
     const lineLength = text.length - text.lastIndexOf('\n') - 1;
-    text += ' '.repeat(Math.max(column - lineLength, 2) || 2);
+    text += ' '.repeat(Math.max(column - lineLength, lineLength && 2) || 0);
   };
-  let isAfterGap = false;
+  let isPlaced = false;
+  const endCell = (mark: string) => {
+    const shown = cell.filter(({ str }) => str.trim());
+    if (shown[0] && !isPlaced) {
+      goTo(Math.min(...shown.map(startOf)), margins.get(directionOf(shown[0])) ?? 0);
+    }
+    text += joinCell(cell, letterHeight, isFromRight) + mark;
+    isPlaced = mark === '\t';
+    cell = [];
+  };
+  let nextPrinted = 0;
   for (const piece of pieces) {
     letterHeight = piece.height || letterHeight;
     // The reader names only gaps to the right. Right-to-left columns go on to the left. So do the words of
@@ -114,24 +147,25 @@ function joinPieces(pieces: Piece[]): string {
     const areWords = last && rightToLeft.test(last.str + piece.str);
     const minGap = areWords ? letterHeight : letterHeight / 5;
     const isNewColumn = last && piece.str.trim() && leftOf(last) - rightOf(piece) > minGap;
-    if (isNewColumn) endCell('\t');
-    if (piece.str === ' ' && piece.width > letterHeight) {
-      endCell(isFromRight ? '\t' : '');
-      isAfterGap = !isFromRight;
-    } else {
-      if (isAfterGap && piece.str.trim()) {
-        goTo(piece);
-        isAfterGap = false;
-      }
-      cell.push(piece);
-    }
-    if (piece.hasEOL) {
-      endCell('\n');
-      isAfterGap = false;
-    }
+    if (isNewColumn) endCell(isFromRight ? '' : '\t');
+    // A gap wider than the letters are high separates the columns of a table.
+    if (piece.str === ' ' && piece.width > letterHeight) endCell('');
+    else cell.push(piece);
+    if (piece === printed[nextPrinted]) nextPrinted++;
+    if (piece.hasEOL && !isAbove(printed[nextPrinted - 1], printed[nextPrinted])) endCell('\n');
   }
   endCell('');
   return text;
+}
+
+/** In vertical writing, each sign is a line of its own for the reader. */
+function isAbove(piece: Piece | undefined, next: Piece | undefined): boolean {
+  if (!piece || !next || piece.str.length > 1 || next.str.length > 1) return false;
+  const isWide = piece.width > piece.height * 0.9;
+  const [down = 0, aside = 0] = [5, 4].map(
+    (at) => (piece.transform[at] ?? 0) - (next.transform[at] ?? 0),
+  );
+  return isWide && Math.abs(aside) < 1 && down > 0 && down < piece.height * 1.5;
 }
 
 const directionOf = ({ transform: [a = 1, b = 0] }: Piece): number => Math.round(Math.atan2(b, a));
