@@ -54,6 +54,35 @@ export function createReader({ now }: Clock) {
     );
   };
 
+  const turnOf = (element: Element): DOMMatrix => {
+    const { rotate, transform } = getComputedStyle(element);
+    const [, axis, angle] = /^([xy]) (.+)$/.exec(rotate) ?? [];
+    const turn = axis ? `rotate${axis.toUpperCase()}(${angle})` : '';
+    return new DOMMatrix(`${turn} ${transform.replace('none', '')}`.trim());
+  };
+  /** As the back of a card that has not been turned yet. */
+  const isTurnedAway = (element: Element): boolean =>
+    ancestorsOf(element).some((face) => {
+      if (getComputedStyle(face).backfaceVisibility !== 'hidden') return false;
+      let turn = turnOf(face);
+      for (let one = parentOf(face); one; one = parentOf(one)) {
+        if (getComputedStyle(one).transformStyle !== 'preserve-3d') break;
+        turn = turnOf(one).multiply(turn);
+      }
+      return turn.inverse().m33 < 0;
+    });
+
+  /** The text itself may be visible where its element has no size or no box, as a chord above a syllable. */
+  const showsText = (element: Element): boolean => {
+    const { display, overflow } = getComputedStyle(element);
+    const parent = parentOf(element);
+    if (display === 'contents' && parent) return showsText(parent);
+    const isOpen =
+      overflow === 'visible' &&
+      element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+    return (isOpen || isShown(element)) && !isTurnedAway(element);
+  };
+
   /** Red, green, blue and opacity of colours that lie on each other. */
   const mix = (colours: string[]): number[] => {
     if (!pen) return [];
@@ -129,10 +158,10 @@ export function createReader({ now }: Clock) {
       }
       const isKnown =
         legible.get(parent) ??
-        (isIncluded(parent) && isShown(parent) && (!hasToBeLegible || isLegible(parent)));
+        (isIncluded(parent) && showsText(parent) && (!hasToBeLegible || isLegible(parent)));
       legible.set(parent, isKnown);
       range.selectNodeContents(node);
-      const rects = range.getClientRects();
+      const rects = [...range.getClientRects()].filter(({ width, height }) => width * height > 0);
       const [first] = rects;
       if (!isKnown || !first) continue;
       const isJoined =
@@ -155,9 +184,11 @@ export function createReader({ now }: Clock) {
       return day.toLocaleDateString('sv');
     });
 
+  const betweenSignAndNumber = /(?<=\d) ?(?=[%\p{Sc}])|(?<=\p{Sc}) ?(?=\d)/u;
   /**
    * "5" is not a part of "15" or "5.20", but the same as "5.00". Authors know the words of a page, but
-   * not their case. `marks` are those that numbers may hold.
+   * not their case, nor whether its language puts a blank before a sign such as %. `marks` are those that
+   * numbers may hold.
    */
   const toPattern = (given: string, isExact = false, marks = '.,'): RegExp => {
     const text = withDates(given);
@@ -166,7 +197,7 @@ export function createReader({ now }: Clock) {
     if (source) return new RegExp(source, own.includes('u') ? `${flags}u` : flags);
     const body = text
       .split('…')
-      .map((part) => RegExp.escape(normalize(part)))
+      .map((part) => normalize(part).split(betweenSignAndNumber).map(RegExp.escape).join(' ?'))
       .join('[^]*?');
     const before = /^\d/.test(text) ? `(?<!\\d|\\d[${marks}])` : '';
     const after = /\d$/.test(text) ? `(?!\\d|[${marks}](?!0{1,2}(?!\\d))\\d)` : '';
