@@ -78,7 +78,7 @@ export const journeyActions: Actions = {
     await page.pass(ms);
   },
   async reload(page) {
-    await page.do('begin', PAUSE_MS);
+    await page.do('endStep', PAUSE_MS);
     await page.noteUsed();
     await page.load();
   },

@@ -42,15 +42,17 @@ export function installClock(name: string, { now: firstStart, random }: ClockSta
 
   const kept = sessionStorage.getItem(name);
   sessionStorage.removeItem(name);
-  const [startedAt, seed]: [number, number] = kept ? JSON.parse(kept) : [firstStart, 1];
+  const [startedAt, seed, lastStepAt]: [number, number, number] = kept
+    ? JSON.parse(kept)
+    : [firstStart, 1, firstStart];
   let now = startedAt;
-  /** What the journey calls "later" begins here: at its last action. */
-  let stepAt = startedAt;
+  /** What the journey calls "later" begins here: at its last action, also if that was before a reload. */
+  let stepAt = lastStepAt;
   /** The journey has said how long the user waits. */
   let hasWaited = true;
   let way = { end: startedAt, eventsLeft: 0, awaitedLeft: 0 };
   // Another seed after each load, or new ids would repeat old ones.
-  const keep = () => sessionStorage.setItem(name, JSON.stringify([now, seed + 1]));
+  const keep = () => sessionStorage.setItem(name, JSON.stringify([now, seed + 1, stepAt]));
   addEventListener('pagehide', keep);
 
   /** When the task that runs now has first asked for the time; 0 if it has not. */
@@ -146,9 +148,13 @@ export function installClock(name: string, { now: firstStart, random }: ClockSta
       askedAt = 0;
     },
 
-    async beginStep(pauseMs: number): Promise<void> {
+    async endStep(pauseMs: number): Promise<void> {
       await clock.untilRendered();
       await clock.moveTo(hasWaited ? stepAt : stepAt + pauseMs);
+    },
+
+    async beginStep(pauseMs: number): Promise<void> {
+      await clock.endStep(pauseMs);
       stepAt = now;
       hasWaited = false;
     },

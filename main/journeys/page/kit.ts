@@ -44,7 +44,8 @@ export function createKit(
     alert: (text: unknown) => void dialogs.push(String(text)),
     confirm(text: unknown) {
       dialogs.push(String(text));
-      return answers.shift() !== false;
+      // Models also write a refusal as a text.
+      return String(answers.shift()) !== 'false';
     },
     prompt(text: unknown, value: string | null = null) {
       dialogs.push(String(text));
@@ -162,6 +163,7 @@ export function createKit(
     hasFrames: () => findAll('iframe').some(isShown),
     now: clock.now,
     beginTask: clock.beginTask,
+    endStep: clock.endStep,
     pass: clock.pass,
     goOn: clock.goOn,
     /** Browsers tell a page when its user turns to it again. */
