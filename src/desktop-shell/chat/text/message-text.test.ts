@@ -6,6 +6,7 @@ import { asProse } from '../../../store/chat/hidden-markers.ts';
 import { buildUserReportFeedback } from '../composer/quality-report.ts';
 import { formattedText } from './formatted-text.ts';
 import { copiedText, MessageText, type TextSegment } from './message-text.ts';
+import { spokenText } from './spoken-text.ts';
 
 const read = (segments: TextSegment[]) => structuredClone(segments);
 
@@ -88,6 +89,15 @@ test('a copied answer keeps its formatting and the links that work in the chat, 
   expect(
     formattedText('[One](https://x.org/) [*two*](notes.md) [three](javascript:alert(1))'),
   ).toBe('<p><a href="https://x.org/">One</a> <em>two</em> three</p>\n');
+});
+
+test('read aloud, the parts of an answer stay apart', () => {
+  const cases: [markdown: string, spoken: string][] = [
+    ['| Shop | Price |\n|---|---|\n| **North** | 12 € |', 'Shop, Price\nNorth, 12 €'],
+    ['Take:\n\n- milk\n  - cold\n- [bread](https://x.org)', 'Take:\nmilk\ncold\nbread'],
+    ['North Road 1  \nOslo', 'North Road 1 Oslo'],
+  ];
+  for (const [markdown, spoken] of cases) expect(spokenText(markdown)).toBe(spoken);
 });
 
 test('the first line keeps its code indent, and the last line can define a link', () => {

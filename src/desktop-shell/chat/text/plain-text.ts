@@ -33,10 +33,15 @@ export function plainText(tokens: readonly Token[] = []): string {
 function plainTextOf(token: Token): string {
   switch (token.type) {
     case 'list':
-      return token.items.map((item: Token) => plainText(item.tokens)).join('');
+      return token.items.map((item: Token) => `\n${plainText(item.tokens)}`).join('');
+    case 'table':
+      return [token.header, ...token.rows]
+        .map((cells: Token[]) => cells.map(({ tokens }) => plainText(tokens)).join(', '))
+        .join('\n');
     case 'br':
-    case 'checkbox':
     case 'space':
+      return ' ';
+    case 'checkbox':
       return '';
     case 'codespan':
     case 'code':
