@@ -88,6 +88,10 @@ function toggleAboutCard(about: AboutCard): void {
     }
   }
 
+  // The focus stays on the toolbar's button, so a screen reader would say nothing of the card.
+  const parts = [about.name, about.author, about.description || about.summary, ...about.highlights];
+  document.ariaNotify?.(parts.filter(Boolean).join('\n'));
+
   const close = () => {
     layer.remove();
     removeEventListener('keydown', closeOnEscape, true);

@@ -94,7 +94,9 @@ test('the about card shows manifest values as text, and toggles', async () => {
     ...{ highlightsText: 'Highlights', closeText: 'Close', iconUrl: 'data:image/svg+xml,icon' },
     colors: { background: '#fff', text: '#000', mutedText: '#555' },
   });
+  await page.evaluate('document.ariaNotify = (text) => posted.push(text)');
   await page.evaluate(script);
+  expect(await posted(), 'read aloud').toEqual([`${markup}\nSame\nFast`]);
   expect(await page.getByRole('dialog').textContent()).toBe(`${markup}v2.0.0×SameHighlights•Fast`);
   const tile = page.getByRole('dialog').locator('div').nth(1);
   expect(await tile.evaluate((element) => element.style.backgroundImage)).toContain('svg+xml,icon');
