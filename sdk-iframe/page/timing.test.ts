@@ -283,6 +283,19 @@ test('a creation that is confirmed by its button gets what stands in the compose
   expect(page.server.starts).toMatchObject([{ prompt: expect.stringContaining('还要图表') }]);
 });
 
+test('a new app is not made behind the back of somebody who has said something else', async () => {
+  const page = await openPage({ existingApp: false });
+  page.server.chatAnswer = { answer: 'Fine, I leave it.' };
+  page.server.intentOf = (prompt) => (prompt === 'ja' ? 'confirm_create' : 'chat_only');
+  await page.send('做一个记账应用');
+  await page.send('nej, vent');
+  await pass(120_000);
+  expect([page.server.starts, page.owed()]).toEqual([[], 'confirmation']);
+  expect(page.items()).toContain('ask');
+  await page.send('ja');
+  expect(page.server.starts).toHaveLength(1);
+});
+
 test('the page owes a creation through a question, and a stop ends even an unanswered one', async () => {
   const page = await openPage({ existingApp: false });
   expect(page.owed()).toBe('');

@@ -82,6 +82,15 @@ export function waitForSupplement(): void {
   addChatReply(t('chat.confirmWaiting'), 'create-wait-ack');
 }
 
+/** Whoever says something else may not want the app after all: it starts only if they agree. */
+export function holdCountdown(): void {
+  clearInterval(ticker);
+  const card = findCard();
+  if (!card) return;
+  card.payload = buildCard(getState().pendingCreate?.understanding ?? '');
+  markChanged();
+}
+
 /** The run gets the user's own words; the understanding is only shown. */
 export function startConfirmedCreate(): void {
   stopCountdown();
@@ -131,11 +140,13 @@ function stopCountdown(): void {
   if (card) replaceItem(card.id);
 }
 
-function buildCard(understanding: string, seconds: number): Fields {
+/** Without `seconds`, it waits for an answer. */
+function buildCard(understanding: string, seconds?: number): Fields {
   const look = { center: true, showCheck: false };
+  const isCounting = seconds !== undefined;
   const create = {
     label: t('chat.confirmCreate'),
-    countdown: t('chat.confirmSeconds', { seconds }),
+    ...(isCounting && { countdown: t('chat.confirmSeconds', { seconds }) }),
   };
   return {
     id: cardKey,
@@ -143,7 +154,7 @@ function buildCard(understanding: string, seconds: number): Fields {
     hideHeader: true,
     hideStatus: true,
     title: t('chat.confirmTitle'),
-    rationale: `${understanding}\n${t('chat.confirmHint')}`,
+    rationale: isCounting ? `${understanding}\n${t('chat.confirmHint')}` : understanding,
     options: [
       { ...look, id: 'wait', label: t('chat.confirmWait'), prompt: WAIT_CREATE },
       { ...look, ...create, id: 'confirm', prompt: CONFIRM_CREATE, primary: true },

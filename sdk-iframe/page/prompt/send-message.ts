@@ -21,6 +21,7 @@ import { t } from '../texts/catalog.ts';
 import type { UserMessage } from '../transcript/store/messages.ts';
 import {
   addSupplement,
+  holdCountdown,
   requestConfirmation,
   shouldAskBeforeCreate,
 } from './create-confirmation.ts';
@@ -100,6 +101,7 @@ async function handleMessage(message: Job, selection: DescribedElement[]): Promi
     return goOn(editsExistingApp() ? text : resumeCreation(text, earlier), earlier);
   }
 
+  if (!localChatOnlyReply(prompt)) holdCountdown();
   const isCurrent = watchConversation();
   const route = await resolveRoute(message, selection);
   if (!isCurrent()) return;
