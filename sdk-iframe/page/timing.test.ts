@@ -568,6 +568,12 @@ test('"OK" answers the question that a run has ended with, and is small talk oth
   await pass(2000);
   await page.send('OK');
   expect([page.server.starts.length, page.items().at(-1)]).toEqual([2, 'chat']);
+
+  page.server.chatAnswer = { answer: 'There is none. Shall I add one?' };
+  page.server.intentOf = (prompt) => (prompt === 'OK' ? 'edit_app' : 'chat_only');
+  await page.send('Hvor er summen');
+  await page.send('OK');
+  expect(page.server.starts[2]).toMatchObject({ prompt: 'OK' });
 });
 
 test('only the user names files for the agent, and an answer keeps its whole request', async () => {

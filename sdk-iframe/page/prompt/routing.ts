@@ -5,7 +5,7 @@ import type { DescribedElement } from '../../../contracts/element-block.ts';
 import { explainModelFailure, findModelFailure } from '../../../contracts/engine/model-failure.ts';
 import { isOneOf } from '../../../contracts/records.ts';
 import { postToHost } from '../host/channel.ts';
-import { addChatReply, addNotice, upsertNotice } from '../items.ts';
+import { addChatReply, addNotice, getRecentConversationContext, upsertNotice } from '../items.ts';
 import { settleMessages } from '../owed-messages.ts';
 import { markRefusedMessage } from '../refused-messages.ts';
 import { cutShortNoticeId } from '../run/cut-short.ts';
@@ -37,6 +37,13 @@ const describe = (prompt: string, selection: DescribedElement[]) => ({
 export const wantsOnlyAnswer = ({ intent }: Route): boolean =>
   intent === 'chat_only' || (intent === 'clarify' && editsExistingApp());
 
+/** Whether the answer before this message asks something in plain words, as in “Shall I add a total?” */
+function hasJustAsked(): boolean {
+  const turns = getRecentConversationContext().slice(0, -1);
+  const answer = turns.slice(turns.findLastIndex(({ role }) => role === 'user') + 1);
+  return answer.some(({ text }) => /[?？]/.test(text));
+}
+
 /** A failed request is answered as chat: it must never start a run. */
 export async function resolveRoute(
   { prompt, localPaths, isBuildRequest }: Job,
@@ -44,9 +51,11 @@ export async function resolveRoute(
 ): Promise<Route> {
   const awaitsConfirmation = getState().pendingCreate !== null;
   const guess = classifyLocalPromptRoute(prompt, editsExistingApp());
-  // After the question, "OK" is no small talk, and "make it" no further wish.
-  const canAgree = isAcknowledgement(prompt) || guess === 'create_app' || guess === 'edit_app';
-  const local = awaitsConfirmation && canAgree ? undefined : guess;
+  // After a question, "OK" is no small talk, and after the confirmation's "make it" no further wish.
+  const canAgree = isAcknowledgement(prompt)
+    ? awaitsConfirmation || hasJustAsked()
+    : awaitsConfirmation && (guess === 'create_app' || guess === 'edit_app');
+  const local = canAgree ? undefined : guess;
   const build: Route = { intent: editsExistingApp() ? 'edit_app' : 'create_app' };
   if (isBuildRequest && local !== 'ask_choice' && !localChatOnlyReply(prompt)) return build;
   if (local) return { intent: local };
