@@ -23,6 +23,7 @@ const delivered: RunEventDraft = {
 const text = (line: string): RunEventDraft => ({ event: 'cli_text', data: { text: `${line}\n` } });
 const plan = { planId: 'p', revision: 1, status: 'draft', title: '方案', steps: [...'abcdefgh'] };
 const pass = (ms = 200) => vi.advanceTimersByTimeAsync(ms);
+const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** Answers the page's requests. Live input is refused unless the test says otherwise. */
 function fakeServer() {
@@ -32,6 +33,8 @@ function fakeServer() {
     isSilent: false,
     takesInput: false,
     chatAnswer: undefined as object | undefined,
+    /** What the model needs to restate the wish for a new app. */
+    understandingMs: 0,
     /** What the model takes a message for. */
     intentOf: undefined as ((prompt: string) => string) | undefined,
     /** Set once the run is over: the events that its stream has not sent. */
@@ -60,6 +63,7 @@ function fakeServer() {
     if (path === '/api/route-intent' && server.intentOf) {
       return Response.json({ intent: server.intentOf(request.prompt) });
     }
+    if (path === '/api/understand') await sleep(server.understandingMs);
     if (path === '/api/chat-answer' && server.chatAnswer) return Response.json(server.chatAnswer);
     if (path.startsWith('/api/authoring-plans/')) {
       const status = path.endsWith('approve') ? 'approved' : 'rejected';
@@ -283,18 +287,22 @@ test('a creation that is confirmed by its button gets what stands in the compose
   expect(page.server.starts).toMatchObject([{ prompt: expect.stringContaining('还要图表') }]);
 });
 
-test('a new app is not made behind the back of somebody who has said something else', async () => {
-  const page = await openPage({ existingApp: false });
-  page.server.chatAnswer = { answer: 'Fine, I leave it.' };
-  page.server.intentOf = (prompt) => (prompt === 'ja' ? 'confirm_create' : 'chat_only');
-  await page.send('做一个记账应用');
-  await page.send('nej, vent');
-  await pass(120_000);
-  expect([page.server.starts, page.owed()]).toEqual([[], 'confirmation']);
-  expect(page.items()).toContain('ask');
-  await page.send('ja');
-  expect(page.server.starts).toHaveLength(1);
-});
+test.for([0, 3000])(
+  'a new app is not made behind the back of somebody who has said something else (the quick check took %i ms)',
+  async (understandingMs) => {
+    const page = await openPage({ existingApp: false });
+    page.server.understandingMs = understandingMs;
+    page.server.chatAnswer = { answer: 'Fine, I leave it.' };
+    page.server.intentOf = (prompt) => (prompt === 'ja' ? 'confirm_create' : 'chat_only');
+    await page.send('做一个记账应用');
+    await page.send('nej, vent');
+    await pass(120_000);
+    expect([page.server.starts, page.owed()]).toEqual([[], 'confirmation']);
+    expect(page.items()).toContain('ask');
+    await page.send('ja');
+    expect(page.server.starts).toHaveLength(1);
+  },
+);
 
 test('the page owes a creation through a question, and a stop ends even an unanswered one', async () => {
   const page = await openPage({ existingApp: false });

@@ -30,6 +30,8 @@ const countdownMs = 60_000;
 const tickMs = 1000;
 
 let ticker: ReturnType<typeof setInterval> | undefined;
+/** The user has said something else since the request. The card may appear only later. */
+let isHeld = false;
 
 const findCard = () => cardsOf('ask').find((card) => card.cardKey === cardKey);
 
@@ -48,6 +50,7 @@ export function shouldAskBeforeCreate(): boolean {
 /** Replaces any earlier confirmation. The countdown starts once the understanding is there. */
 export function requestConfirmation(request: Job): void {
   stopCountdown();
+  isHeld = false;
   setState({ pendingCreate: request });
   void whileWaiting(fetchUnderstanding(request.prompt)).then((understanding) => {
     if (getState().pendingCreate !== request) return;
@@ -84,6 +87,7 @@ export function waitForSupplement(): void {
 
 /** Whoever says something else may not want the app after all: it starts only if they agree. */
 export function holdCountdown(): void {
+  isHeld = true;
   clearInterval(ticker);
   const card = findCard();
   if (!card) return;
@@ -122,8 +126,10 @@ export function dropStaleConfirmation(): void {
 function startCountdown(understanding: string): void {
   let deadlineAt = Date.now() + countdownMs;
   const payload = () => buildCard(understanding, Math.ceil((deadlineAt - Date.now()) / 1000));
-  transcript.addCard('ask', payload(), { source: 'client_decision', cardKey });
+  const shown = isHeld ? buildCard(understanding) : payload();
+  transcript.addCard('ask', shown, { source: 'client_decision', cardKey });
   markChanged();
+  if (isHeld) return;
   ticker = setInterval(() => {
     // The card asks for corrections in that box, so it waits for what the user is writing.
     if (hasComposerInput(getState())) deadlineAt += tickMs;
