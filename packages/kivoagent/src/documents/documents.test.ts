@@ -125,9 +125,9 @@ const excel = office({
     '<comments><authors><author>Ann</author></authors><commentList><comment ref="B4"><text><r><t>Ann:</t></r><r><t>\n dearer?</t></r></text></comment></commentList></comments>',
   'xl/sharedStrings.xml': '<sst><si><r><t>Te</t></r><r><t>a</t></r></si></sst>',
   'xl/styles.xml':
-    '<styleSheet><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="46"/><xf numFmtId="45"/></cellXfs></styleSheet>',
+    '<styleSheet><numFmts><numFmt numFmtId="164" formatCode="[$€-407]#,##0.00;&quot;-&quot;"/><numFmt numFmtId="165" formatCode="00000"/></numFmts><fonts><font/><font><strike/></font></fonts><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="46"/><xf numFmtId="45"/><xf numFmtId="164" fontId="1"/><xf numFmtId="165"/></cellXfs></styleSheet>',
   'xl/worksheets/sheet1.xml':
-    '<worksheet><cols><col min="27" max="28" hidden="1"/></cols><row r="3" hidden="1"><c r="A1" t="s"><v>0</v></c><c r="C1"><f>1+2</f><v>3</v></c><c r="D1" s="1"><v>46085</v></c><c r="E1" s="2"><v>1.09375</v></c><c r="F1" s="3"><v>0.00237268518518519</v></c></row></worksheet>',
+    '<worksheet><cols><col min="27" max="28" hidden="1"/></cols><row r="3" hidden="1"><c r="A1" t="s"><v>0</v></c><c r="C1"><f>1+2</f><v>3</v></c><c r="D1" s="1"><v>46085</v></c><c r="E1" s="2"><v>1.09375</v></c><c r="F1" s="3"><v>0.00237268518518519</v></c><c r="G1" s="4"><v>8.5</v></c><c r="H1" s="5"><v>4109</v></c></row></worksheet>',
 });
 const powerPoint = office({
   'ppt/presentation.xml': '<p:presentation><p:sldId id="256" r:id="r1"/></p:presentation>',
@@ -164,7 +164,7 @@ const openContract = open(
 );
 const table = open(
   `<style:style style:name="ta1"><style:table-properties table:display="false"/></style:style><office:spreadsheet><table:table table:name="Prices" table:style-name="ta1"><table:table-column/><table:table-column table:visibility="collapse" table:number-columns-repeated="2"/><table:table-row table:number-rows-repeated="2"><table:table-cell table:number-columns-repeated="16384"/></table:table-row>
-  <table:table-row><table:table-cell office:value-type="string"><text:p>Tea</text:p></table:table-cell><table:table-cell table:number-columns-repeated="2"/><table:table-cell table:formula="of:=1+2.5" office:value="3.5"><text:p>3,50 €</text:p></table:table-cell><table:table-cell table:number-columns-repeated="16380"/></table:table-row>
+  <table:table-row><table:table-cell office:value-type="string"><text:p>Tea</text:p></table:table-cell><table:table-cell table:number-columns-repeated="2"/><table:table-cell table:formula="of:=1+2.5" office:value="3.5" office:currency="EUR"><text:p>3,50 €</text:p></table:table-cell><table:table-cell table:number-columns-repeated="16380"/></table:table-row>
   <table:table-row table:visibility="filter"><table:covered-table-cell table:number-columns-repeated="2"/><table:table-cell office:value="4"/></table:table-row></table:table></office:spreadsheet>`,
 );
 /** As saved by a program that has opened an Excel file. */
@@ -214,7 +214,7 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
     [
       'read_xlsx',
       excel,
-      '## Sheet Prices (hidden)\n[comment on B4] Ann: dearer?\n(hidden columns: AA-AB)\n3 (hidden): Tea |  | 3 (=1+2) | 2026-03-04 | 26:15 | 00:03:25',
+      '## Sheet Prices (hidden)\n[comment on B4] Ann: dearer?\n(hidden columns: AA-AB)\n3 (hidden): Tea |  | 3 (=1+2) | 2026-03-04 | 26:15 | 00:03:25 | [struck out: 8.5 €] | 04109',
     ],
     ['read_pptx', powerPoint, '## Slide 1 of 1 (hidden)\nOne big button'],
     [
@@ -230,7 +230,7 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
     [
       'read_xlsx',
       table,
-      '## Sheet Prices (hidden)\n(hidden columns: B-C)\n3: Tea |  |  | 3.5 (=1+2.5)\n4 (hidden):  |  | 4',
+      '## Sheet Prices (hidden)\n(hidden columns: B-C)\n3: Tea |  |  | 3.5 EUR (=1+2.5)\n4 (hidden):  |  | 4',
     ],
     ['read_xlsx', longTable, '\n1: 7\n2: 7\n'],
     ['read_pptx', slides, '## Slide 1 (hidden)\nOne big button\nNotes: Smile'],

@@ -150,7 +150,9 @@ function readLines(xml: string, listNumbers: OpenListNumbers): string[] {
 
 /** Numbers and dates as they are, and not as the cell's format or the user's country writes them. */
 function showValue(text: string, attributes: Attributes): string {
-  const value = attributes['office:date-value'] ?? attributes['office:value'] ?? text;
+  const { 'office:currency': currency = '' } = attributes;
+  const number = attributes['office:value'] && `${attributes['office:value']} ${currency}`.trim();
+  const value = attributes['office:date-value'] ?? number ?? text;
   const formula = attributes['table:formula']?.replace(/^\w+:=/, '');
   return formula ? `${value} (=${formula})` : value;
 }

@@ -5,11 +5,19 @@ const maxColumns = 16_384;
 
 type NumberStyle = 'number' | 'date' | 'duration';
 
+interface CellStyle {
+  shownAs: NumberStyle;
+  /** Such as a currency, which often stands nowhere else. */
+  unit: string;
+  /** As of a postcode that begins with zeros. */
+  minDigits: number;
+  isStruckOut: boolean;
+}
+
 /** What the cells of a workbook refer to. */
 interface Workbook {
   texts: string[];
-  /** What the cell styles show numbers as. */
-  styles: NumberStyle[];
+  styles: CellStyle[];
   /** Days are counted from 1900 or, in files from old Macs, from 1904. */
   startsIn1904: boolean;
 }
@@ -20,7 +28,7 @@ export function* readSheets(file: OfficeFile): Generator<string> {
   const sheets: Attributes[] = [];
   const workbook: Workbook = {
     texts: readTexts(file.read('xl/sharedStrings.xml')),
-    styles: readNumberStyles(file.read('xl/styles.xml')),
+    styles: readStyles(file.read('xl/styles.xml')),
     startsIn1904: false,
   };
   parseXml(file.read(main), {
@@ -89,21 +97,42 @@ function readTexts(xml: string): string[] {
   return texts;
 }
 
-function readNumberStyles(xml: string): NumberStyle[] {
+function readStyles(xml: string): CellStyle[] {
   const formats = new Map<string, string>();
-  const styles: NumberStyle[] = [];
+  const styles: CellStyle[] = [];
+  let fontCount = 0;
+  const strikingOut = new Set<number>();
   let isCellStyle = false;
   parseXml(xml, {
-    open(tag, { numFmtId = '', formatCode = '' }) {
+    open(tag, { numFmtId = '', formatCode = '', fontId, val = '1' }) {
       if (tag === 'numFmt') formats.set(numFmtId, formatCode);
       if (tag === 'cellXfs') isCellStyle = true;
-      if (tag === 'xf' && isCellStyle) styles.push(styleOf(numFmtId, formats.get(numFmtId)));
+      if (tag === 'font') fontCount++;
+      if (tag === 'strike' && isTrue(val)) strikingOut.add(fontCount - 1);
+      if (tag !== 'xf' || !isCellStyle) return;
+      const code = formats.get(numFmtId);
+      // The others are for negative numbers and zero.
+      const [format = ''] = code?.replace(/\[\$-[^\]]*(?:\]|$)/g, '').split(';') ?? [];
+      styles.push({
+        shownAs: styleOf(numFmtId, code),
+        unit: unitOf(format),
+        minDigits: /^0+$/.test(format) ? format.length : 0,
+        isStruckOut: strikingOut.has(Number(fontId)),
+      });
     },
     close(tag) {
       if (tag === 'cellXfs') isCellStyle = false;
     },
   });
   return styles;
+}
+
+function unitOf(format: string): string {
+  // It may be that of thousands, as in `0.0,"k"`.
+  if (/,(?![#0?])/.test(format)) return '';
+  const [, sign, text, symbol] = /\[\$([^\]-]+)|"([^"]+)"|(\p{Sc})/u.exec(format) ?? [];
+  const unit = sign ?? text ?? symbol ?? '';
+  return /[\p{L}\p{Sc}]/u.test(unit) ? unit.trim() : '';
 }
 
 function styleOf(id: string, code: string | undefined): NumberStyle {
@@ -156,7 +185,9 @@ function readRows(xml: string, workbook: Workbook): string[] {
       openTag = '';
       if (tag === 'c') {
         const shown = showValue(value, cell, workbook).replace(/\s+/g, ' ').trim();
-        cells.push(formula ? `${shown} (=${formula})`.trim() : shown);
+        const isStruckOut = shown && workbook.styles[Number(cell.s)]?.isStruckOut;
+        const marked = isStruckOut ? `[struck out: ${shown}]` : shown;
+        cells.push(formula ? `${marked} (=${formula})`.trim() : marked);
       }
       if (tag === 'row' && cells.some(Boolean)) {
         rows.push(`${rowNumber}${isHidden ? ' (hidden)' : ''}: ${cells.join(' | ')}`);
@@ -186,9 +217,10 @@ function columnOf(reference = ''): number {
 function showValue(value: string, { t: type = 'n', s: style = '0' }: Attributes, book: Workbook) {
   if (type === 's') return book.texts[Number(value)] ?? '';
   if (type === 'b') return value === '1' ? 'TRUE' : 'FALSE';
-  const shownAs = book.styles[Number(style)] ?? 'number';
+  const { shownAs = 'number', unit = '', minDigits = 0 } = book.styles[Number(style)] ?? {};
   const days = Number(value);
-  if (type !== 'n' || value === '' || shownAs === 'number' || Number.isNaN(days)) return value;
+  if (type !== 'n' || value === '' || Number.isNaN(days)) return value;
+  if (shownAs === 'number') return `${value.padStart(minDigits, '0')} ${unit}`;
   if (shownAs === 'duration') return showDuration(days);
   const daysBefore1970 = book.startsIn1904 ? 24_107 : 25_569;
   const moment = new Date(Math.round((days - daysBefore1970) * 86_400) * 1000);
