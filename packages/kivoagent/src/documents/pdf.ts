@@ -27,7 +27,9 @@ export async function* readPdf(bytes: Uint8Array): AsyncGenerator<Block> {
   const file = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
   const hasPictures = ['/Subtype/Image', '/Subtype /Image'].some((mark) => file.includes(mark));
   const pdf = await open(bytes);
-  if (hasPictures) yield '(You see no pictures on pages with more than a few lines of text.)';
+  if (hasPictures) {
+    yield '(Pictures beside more than a few lines of text are left out. To see them, draw the page with pdftoppm.)';
+  }
   for (let number = 1; number <= pdf.numPages; number++) {
     const page = await pdf.getPage(number);
     const { items } = await page.getTextContent();
@@ -132,7 +134,8 @@ function joinPieces(pieces: Piece[]): string {
   const endCell = (mark: string) => {
     const shown = cell.filter(({ str }) => str.trim());
     if (shown[0] && !isPlaced) {
-      goTo(Math.min(...shown.map(startOf)), margins.get(directionOf(shown[0])) ?? 0);
+      const start = shown.reduce((least, piece) => Math.min(least, startOf(piece)), Infinity);
+      goTo(start, margins.get(directionOf(shown[0])) ?? 0);
     }
     text += joinCell(cell, letterHeight, isFromRight) + mark;
     isPlaced = mark === '\t';
