@@ -442,6 +442,8 @@ const trip = `<!doctype html><h1>Trip</h1><p id="day"></p><ul></ul>
 <p><b style="display: inline-block; width: 0">Am</b>Song <i style="display: contents">for 40\u00a0%</i></p>
 <p id="card" style="transform-style: preserve-3d; width: 90px" onclick="style.transform = 'rotateY(180deg)'"><b>Capital</b> <b style="transform: rotateY(180deg)">Rome</b></p>
 <style>#card b { display: inline-block; backface-visibility: hidden }</style>
+<input type="file" id="photo" style="position: absolute; width: 1px; height: 1px; clip-path: inset(50%)" onchange="rename(files[0].name)"> <label for="photo">Add photo</label>
+<i contenteditable aria-label="Title" onblur="rename(innerText)">Trip</i> <input list="towns" aria-label="Town" onchange="rename('To ' + value)"><datalist id="towns"><option>Riga</datalist>
 <script>
   const $ = (selector) => document.querySelector(selector);
   let costs = ['Taxi', 'Train', 'Hotel'];
@@ -460,6 +462,7 @@ const trip = `<!doctype html><h1>Trip</h1><p id="day"></p><ul></ul>
     return row;
   }));
   $('#note button').onclick = () => { costs = before; $('#note').hidden = true; show(); };
+  const rename = (name) => { $('h1').textContent = name; };
   const showDay = () => { $('#day').textContent = 'Today is ' + new Date().toLocaleDateString('sv'); };
   document.onvisibilitychange = () => document.hidden || showDay();
   showDay();
@@ -510,6 +513,12 @@ test('what only a note with an undo still names is gone, and a new day is notice
         ['sees', 'Rome'],
         ['lacks', 'Capital'],
         ['sees', 'Am…for 40%'],
+        ['file', 'Add photo', 'tower.png'],
+        ['sees', 'tower.png'],
+        ['choose', 'Town', 'Riga'],
+        ['sees', 'To Riga'],
+        ['fill', 'Title', '5–8 May'],
+        ['sees', '5-8 May'],
       ],
       undefined,
     ],

@@ -201,7 +201,7 @@ export function createKit(
     leaveField(): boolean {
       let field = document.activeElement;
       while (field?.shadowRoot?.activeElement) field = field.shadowRoot.activeElement;
-      if (!field?.matches('input, textarea, select')) return false;
+      if (!field?.matches('input, textarea, select, [contenteditable]')) return false;
       (field as HTMLElement).blur();
       return true;
     },
@@ -215,7 +215,7 @@ export function createKit(
     /** Nothing if a list holds the option, which `set` then chooses. */
     reachOption([label, option, near]: StepArgs<'choose'>) {
       const list = find('list', label, near);
-      if (list.localName === 'select') return undefined;
+      if (list.matches('select, input')) return undefined;
       return reach(find('toggle', option, undefined, list), option);
     },
     /** From where to where. Both have to be on the screen at once. */
@@ -265,7 +265,8 @@ export function createKit(
       // Frameworks shadow `value` on the element, and ignore changes that are made through it.
       if (options.length === 0 || option)
         Reflect.set(Object.getPrototypeOf(field), 'value', value, field);
-      if (field.value !== value) {
+      // Colours are kept in small letters.
+      if (field.value.toLowerCase() !== value.toLowerCase()) {
         const choices = options.map((one) => one.text).join(' | ');
         throw new Error(`"${label}" to take "${text}"${choices && `; it offers: ${choices}`}`);
       }

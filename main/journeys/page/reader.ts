@@ -8,12 +8,13 @@ export function createReader({ now }: Clock) {
   const MIN_CONTRAST = 1.25;
   const pen = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true });
 
-  const normalize = (text: string) =>
+  /** Quotation marks, dashes and minus signs that readers take for the same. */
+  const unifySigns = (text: string) =>
     text
-      .replace(/[\s\u200b]+/g, ' ')
       .replace(/[’‘]/g, "'")
       .replace(/[“”„]/g, '"')
-      .trim();
+      .replace(/[\u2010-\u2015\u2212]/g, '-');
+  const normalize = (text: string) => unifySigns(text.replace(/[\s\u200b]+/g, ' ')).trim();
 
   /** Also within custom elements, whose content `querySelectorAll` leaves out. */
   const findAll = (selector: string, root: ParentNode = document): Element[] =>
@@ -194,7 +195,7 @@ export function createReader({ now }: Clock) {
     const text = withDates(given);
     const flags = isExact ? 'g' : 'gi';
     const [, source, own = ''] = /^\/(.+)\/([gimsu]*)$/s.exec(text) ?? [];
-    if (source) return new RegExp(source, own.includes('u') ? `${flags}u` : flags);
+    if (source) return new RegExp(unifySigns(source), own.includes('u') ? `${flags}u` : flags);
     const body = text
       .split('…')
       .map((part) => normalize(part).split(betweenSignAndNumber).map(RegExp.escape).join(' ?'))
