@@ -47,6 +47,7 @@ export function* readSheets(file: OfficeFile): Generator<string> {
     yield `## Sheet ${nameOf(attributes)}`;
     for (const linked of file.linksOf(sheet).values()) {
       if (/\/comments\d*\.xml$/.test(linked)) yield* readComments(file.read(linked));
+      if (/\/drawing\d*\.xml$/.test(linked)) yield* readDrawing(file.read(linked));
     }
     yield* readRows(file.read(sheet), workbook);
   }
@@ -74,6 +75,26 @@ function readComments(xml: string): string[] {
     },
   });
   return comments;
+}
+
+/** What lies on the cells. */
+function readDrawing(xml: string): string[] {
+  const shown: string[] = [];
+  let text = '';
+  parseXml(xml, {
+    open(tag) {
+      if (tag === 'sp') text = '';
+      if (tag === 'p') text += ' ';
+      if (tag === 'pic') shown.push('[picture]');
+    },
+    text(piece) {
+      text += piece;
+    },
+    close(tag) {
+      if (tag === 'sp' && text.trim()) shown.push(`[text box] ${text.replace(/\s+/g, ' ').trim()}`);
+    },
+  });
+  return shown;
 }
 
 /** Pronunciation guides repeat a text in another script. */
