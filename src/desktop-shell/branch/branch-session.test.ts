@@ -2,9 +2,11 @@ import { expect, test, vi } from 'vitest';
 import { bugfixIntentGuard } from '../../../contracts/authoring/message-intent.ts';
 import { MemoryStorage } from '../../../testing/memory-storage.ts';
 import { desktopAPI } from '../../desktop-api.ts';
+import { APP_CONTENT_UPDATED_EVENT, dispatchAppEvent } from '../../store/apps/app-events.ts';
 import { useKivoAgentBridge } from '../../store/bridge-store.ts';
 import { useBuildProgress } from '../../store/build-progress.ts';
 import { t } from '../../store/translate.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
 import { branchTexts } from '../../texts/branch.ts';
 import { BranchSession } from './branch-session.ts';
 import { readIgnoredIncomingBranchKeys } from './incoming-review.ts';
@@ -105,6 +107,33 @@ test('an app returns to its stable copy when its editor closes in a switch, or b
   // A queued request leaves the copy alone that the user is working with.
   await session.preparePrompt('Add tags');
   expect(switches).toHaveLength(3);
+});
+
+test('an untested change stays off the user’s data, and a tested one waits until the editor is unfolded', async () => {
+  const copies = { mode: 'main', hasMain: true, hasBranchChanges: false };
+  const switchMode = vi.fn(async (_appId: string, mode: string) => {
+    copies.mode = mode;
+    return { ok: true };
+  });
+  vi.stubGlobal('window', new EventTarget());
+  vi.stubGlobal('localStorage', new MemoryStorage());
+  vi.stubGlobal('desktopAPI', { appBranch: { getMode: async () => ({ ...copies }), switchMode } });
+  useUIStore.getState().setEditingAppId('notes');
+  const session = new BranchSession('notes');
+  const close = session.open();
+  session.beginRun();
+  copies.hasBranchChanges = true;
+  const install = { op: 'update', installMode: 'branch', activeMode: 'main' } as const;
+  dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, 'notes', install);
+  await session.refresh();
+  useUIStore.setState({ editorCollapsed: true });
+  session.endRun();
+  await session.refresh();
+  expect(switchMode).not.toHaveBeenCalled();
+  useUIStore.setState({ editorCollapsed: false });
+  await expect.poll(() => session.state.getState().copies?.mode).toBe('branch');
+  expect(switchMode).toHaveBeenCalledTimes(1);
+  close();
 });
 
 test('an editor that is opened again while it still closes shows the branch', async () => {

@@ -12,6 +12,7 @@ import {
 } from '../../store/apps/app-events.ts';
 import { useAppStore } from '../../store/apps/app-store.ts';
 import { t } from '../../store/translate.ts';
+import { useUIStore } from '../../store/ui/ui-store.ts';
 import { assertOk, performOnBranch } from './branch-operations.ts';
 import {
   type IncomingBranchReview,
@@ -69,19 +70,20 @@ export class BranchSession {
     this.state.setState({ copies: undefined, notice: undefined, review: undefined, ignoredKeys });
     void this.refresh();
     const stop = onAppEvent(APP_CONTENT_UPDATED_EVENT, this.#appId, (update) => {
-      if (update.installMode !== 'branch' || update.activeMode !== 'main') return this.refresh();
       // The install has left the view alone, but in the editor the user waits for the change.
-      this.#prefersBranch = true;
-      return this.#run('switch', async () => {
-        await this.#switchMode('branch');
-        // The change may concern the name and the icon.
-        await useAppStore.getState().refreshAppFromDisk(this.#appId);
-      });
+      if (update.installMode === 'branch' && update.activeMode === 'main')
+        this.#prefersBranch = true;
+      return this.refresh();
+    });
+    const unfollow = useUIStore.subscribe(({ editingAppId, editorCollapsed }, before) => {
+      const isBack = before.editorCollapsed && !editorCollapsed;
+      if (isBack && editingAppId === this.#appId) void this.refresh();
     });
     return () => {
       this.#prefersBranch = false;
       this.#isClosed = true;
       stop();
+      unfollow();
       const { review } = this.state.getState();
       if (review) this.leaveReview('main').catch((error) => console.warn('[branch]', error));
       else void this.#leaveBranch();
@@ -98,8 +100,16 @@ export class BranchSession {
   async #follow(copies: AppBranchState): Promise<void> {
     // The user is on the Branch tab, and the branch has just come to differ from what is shown.
     const isWanted = this.#prefersBranch && !this.#isClosed && !this.state.getState().review;
-    if (isWanted && copies.mode === 'main' && differ(copies)) await this.switchTo('branch');
-    else this.#publish(copies);
+    if (!isWanted || copies.mode !== 'main' || !differ(copies)) return this.#publish(copies);
+    // Both copies share their data, which a change must not convert before it has passed its test.
+    if (this.state.getState().isAuthoring || isCollapsed()) {
+      return this.state.setState({ copies: { ...copies, mode: 'branch' } });
+    }
+    await this.#run('switch', async () => {
+      await this.#switchMode('branch');
+      // The change may concern the name and the icon.
+      await useAppStore.getState().refreshAppFromDisk(this.#appId);
+    });
   }
 
   #publish(copies: AppBranchState): void {
@@ -154,7 +164,7 @@ export class BranchSession {
   /** Shows the branch copy, which the run is about to change. Throws if that is refused. */
   async preparePrompt(prompt: string): Promise<PreparedPrompt> {
     // A queued request may start when the user has left the editor and uses the stable copy.
-    if (!this.#isClosed) await this.#show('branch');
+    if (!this.#isClosed && !isCollapsed()) await this.#show('branch');
     await this.refresh();
     this.#requestedReview = this.state.getState().review;
     return withMergeContext(prompt, this.#requestedReview);
@@ -256,5 +266,8 @@ export class BranchSession {
     }
   }
 }
+
+/** The user has made room for the app, and may be working with its stable copy. */
+const isCollapsed = () => useUIStore.getState().editorCollapsed;
 
 const differ = ({ hasMain, hasBranchChanges }: AppBranchState) => hasMain && hasBranchChanges;

@@ -130,7 +130,6 @@ function useEditor(appId: string) {
   useEffect(() => (isEditing ? branch.open() : undefined), [branch, isEditing]);
   const toggle = () => {
     if (!isEditing) return useUIStore.getState().setEditingAppId(appId);
-    if (isCollapsed) void branch.refresh();
     useUIStore.setState({ editorCollapsed: !isCollapsed });
   };
   const state = isEditing ? (isCollapsed ? 'collapsed' : 'shown') : 'closed';

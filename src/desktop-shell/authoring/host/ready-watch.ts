@@ -77,13 +77,15 @@ export class ReadyWatch {
     this.#stopNotices?.();
   }
 
-  #takeNotice({ appId, op, runId, installMode }: AppInstalledNotice): void {
+  #takeNotice({ appId, op, runId, installMode, activeMode }: AppInstalledNotice): void {
     const own = this.run.appId;
     if (appId !== own && appId !== normalizeInstalledDraftAppId(own)) return;
     if (runId !== this.run.runId) {
       const ids = `got=${runId ?? '-'} expected=${this.run.runId}`;
       console.warn(`[SdkIframeChat] cli-app-${op} runId mismatch: ${ids}, drop`);
     } else if (op === 'create' && installMode === 'main') this.reportReady(appId);
+    // A view that shows the main copy follows when the run has ended.
+    else if (this.run.isEdit && activeMode === 'main') this.reportReady(appId);
     else if (this.run.isEdit) this.#awaitPaint(appId);
     else void this.#probeMainCopy(appId);
   }
