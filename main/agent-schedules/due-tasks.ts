@@ -16,9 +16,10 @@ import { findWechatSupervisor } from '../wechat/entry.ts';
 
 const task = defineTexts({
   title: { en: 'A scheduled task is due', zh: '有一个定时任务到时间了' },
+  // A conversation that begins with it is named after its first words.
   message: {
-    en: '⏰ It is time for this scheduled task: {task}',
-    zh: '⏰ 定时任务到时间了：{task}',
+    en: '⏰ {task}\n\nIt is time for this scheduled task.',
+    zh: '⏰ {task}\n\n定时任务到时间了。',
   },
 });
 

@@ -177,9 +177,10 @@ test('the agent does what it was asked to do later, even if the program was clos
   desktop = await openScriptedChat(model);
   await say(desktop.shell, 'Call me to tea in a moment');
   await see('I will.');
+  await desktop.shell.getByRole('button', { name: 'New conversation' }).click();
   await restart();
-  await see('It is time for this scheduled task: Call the user to tea');
   await see('Your tea is ready.');
+  await desktop.shell.getByRole('button', { name: /^⏰ Call the user to tea/ }).waitFor();
 });
 
 test('a pasted text can hold orders, also after a restart, and what the user has moved in the field cannot', async () => {
