@@ -52,6 +52,17 @@ test('an app is served from the copy that has a page, in every container layout'
   expect(at('../branch/index.html')).toBeNull();
 });
 
+test('a page that a power failure has emptied or filled with zeros gives way to the other copy', async () => {
+  await make('app', 'main/index.html', 'branch/index.html');
+  const write = (copy: string, text: string) =>
+    writeFile(join(getAppContainerDir('app'), copy, 'index.html'), text);
+  await write('branch', '<p>');
+  for (const damaged of ['', '\0\0\0']) {
+    await write('main', damaged);
+    expect(resolveAppRuntimeDir('app', 'main')?.mode).toBe('branch');
+  }
+});
+
 test('a preview must be a folder below the app’s incoming directory', async () => {
   const key = makeIncomingReviewKey('a/b', 'r 1');
   const folder = resolveIncomingReviewDir('app', key) ?? '';

@@ -1,6 +1,6 @@
 // Determines which folder currently serves an app, in any container layout. This is for readers;
 // writers use `resolveAppDir`.
-import { existsSync, statSync } from 'node:fs';
+import { closeSync, existsSync, openSync, readSync } from 'node:fs';
 import { join } from 'node:path';
 import {
   type AppMode,
@@ -56,7 +56,7 @@ function classify(found: Omit<AppLayoutInfo, 'appId' | 'containerDir' | 'layout'
 
 /**
  * The wanted copy, else the other one, else the container itself: the first that has a page. A power
- * failure can leave an empty one, which counts only if there is no other.
+ * failure can leave one that is empty or full of zeros, which counts only if there is no other.
  */
 export function resolveAppRuntimeDir(
   appId: string,
@@ -77,9 +77,17 @@ export function resolveAppRuntimeDir(
   return found ? { ...found, layout: info.layout } : null;
 }
 
-function isEmpty(file: string): boolean {
+/** Also true for a file of zeros, without reading the whole of it. */
+function isEmpty(path: string): boolean {
   try {
-    return statSync(file).size === 0;
+    const file = openSync(path, 'r');
+    const start = Buffer.alloc(1);
+    try {
+      readSync(file, start);
+    } finally {
+      closeSync(file);
+    }
+    return start[0] === 0;
   } catch {
     return false;
   }
