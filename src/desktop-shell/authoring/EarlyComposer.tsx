@@ -33,10 +33,8 @@ function EarlyField({ host, isReady, onDone }: EarlyFieldProps) {
   const field = useRef<HTMLTextAreaElement>(null);
 
   useLayoutEffect(() => {
-    const input = field.current;
-    input?.setSelectionRange(input.value.length, input.value.length);
     // The control that led here has gone, or the chat that this one replaces, and the focus with it.
-    if (document.hasFocus() && document.activeElement === document.body) input?.focus();
+    if (document.hasFocus() && document.activeElement === document.body) field.current?.focus();
   }, []);
   useLayoutEffect(() => {
     const { unsentText } = host.state.getState();

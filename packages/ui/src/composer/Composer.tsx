@@ -60,6 +60,11 @@ export function MessageField(props: MessageFieldProps) {
     if (rest.value !== typedText.current && field.current) forgetEdits(field.current);
     typedText.current = rest.value;
   }, [rest.value]);
+  useLayoutEffect(() => {
+    const input = field.current;
+    // A draft is continued at its end.
+    input?.setSelectionRange(input.value.length, input.value.length);
+  }, []);
   const handleKeyDown = (event: KeyboardEvent) => {
     const isEnter = event.key === 'Enter' && !event.shiftKey;
     if (composition.ownsKey(event.nativeEvent)) {
