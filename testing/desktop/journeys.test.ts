@@ -440,6 +440,7 @@ const trip = `<!doctype html><h1>Trip</h1><p id="day"></p><ul></ul>
 <p id="note" hidden><b></b> is deleted. <button>Undo</button> <button aria-label="Close">×</button></p>
 <label>Shares <output>Ann\n30.00</output></label>
 <p><b style="display: inline-block; width: 0">Am</b>Song <i style="display: contents">for 40\u00a0%</i></p>
+<nav style="width: 0; overflow: hidden"><p>Settings</p></nav>
 <p id="card" style="transform-style: preserve-3d; width: 90px" onclick="style.transform = 'rotateY(180deg)'"><b>Capital</b> <b style="transform: rotateY(180deg)">Rome</b></p>
 <style>#card b { display: inline-block; backface-visibility: hidden }</style>
 <input type="file" id="photo" style="position: absolute; width: 1px; height: 1px; clip-path: inset(50%)" onchange="rename(files[0].name)"> <label for="photo">Add photo</label>
@@ -508,6 +509,7 @@ test('what only a note with an undo still names is gone, and a new day is notice
     [[['scroll'], ['lacks', '30']], /"30" to be gone/],
     [
       [
+        ['lacks', 'Settings'],
         ['lacks', 'Rome'],
         ['press', 'Capital'],
         ['sees', 'Rome'],

@@ -75,13 +75,17 @@ export function createReader({ now }: Clock) {
 
   /** The text itself may be visible where its element has no size or no box, as a chord above a syllable. */
   const showsText = (element: Element): boolean => {
-    const { display, overflow } = getComputedStyle(element);
     const parent = parentOf(element);
-    if (display === 'contents' && parent) return showsText(parent);
+    if (getComputedStyle(element).display === 'contents' && parent) return showsText(parent);
+    // As in a sidebar that is closed.
+    const isCutOff = () =>
+      ancestorsOf(element).some(
+        (one) => getComputedStyle(one).overflow !== 'visible' && !isShown(one),
+      );
     const isOpen =
-      overflow === 'visible' &&
-      element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
-    return (isOpen || isShown(element)) && !isTurnedAway(element);
+      isShown(element) ||
+      (element.checkVisibility({ opacityProperty: true, visibilityProperty: true }) && !isCutOff());
+    return isOpen && !isTurnedAway(element);
   };
 
   /** Red, green, blue and opacity of colours that lie on each other. */
