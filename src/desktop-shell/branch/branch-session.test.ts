@@ -126,8 +126,13 @@ test('an untested change stays off the user’s data, and a tested one waits unt
   const install = { op: 'update', installMode: 'branch', activeMode: 'main' } as const;
   dispatchAppEvent(APP_CONTENT_UPDATED_EVENT, 'notes', install);
   await session.refresh();
-  useUIStore.setState({ editorCollapsed: true });
+  // The main chat tests a change of its own.
+  useKivoAgentBridge.setState({ sending: true, activeAppId: 'notes' });
   session.endRun();
+  await session.refresh();
+  expect(switchMode).not.toHaveBeenCalled();
+  useKivoAgentBridge.setState({ sending: false });
+  useUIStore.setState({ editorCollapsed: true });
   await session.refresh();
   expect(switchMode).not.toHaveBeenCalled();
   useUIStore.setState({ editorCollapsed: false });

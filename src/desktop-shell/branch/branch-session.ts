@@ -102,7 +102,8 @@ export class BranchSession {
     const isWanted = this.#prefersBranch && !this.#isClosed && !this.state.getState().review;
     if (!isWanted || copies.mode !== 'main' || !differ(copies)) return this.#publish(copies);
     // Both copies share their data, which a change must not convert before it has passed its test.
-    if (this.state.getState().isAuthoring || isCollapsed()) {
+    const isUntested = this.state.getState().isAuthoring || isAgentWorkingOn(this.#appId);
+    if (isUntested || isCollapsed()) {
       return this.state.setState({ copies: { ...copies, mode: 'branch' } });
     }
     await this.#run('switch', async () => {
