@@ -14,6 +14,8 @@ type Blocks = AsyncIterable<Block> | Iterable<Block>;
 const maxReplyLength = 60_000;
 /** The model is sent only a few images at a time. */
 const maxImages = 5;
+/** A slow computer shows fewer, within the time limit of `read-document.ts`. */
+const maxRenderingMs = 20_000;
 
 const office = (readParts: (file: OfficeFile) => Blocks) => async (bytes: Buffer) => {
   const file = new OfficeFile(bytes);
@@ -38,10 +40,16 @@ async function read({ reader, absolutePath, offset }: DocumentRequest): Promise<
   let lineNumber = 0;
   // Blocks are parsed as they are needed, so a long document costs no more than what is shown.
   for await (const block of blocks) {
-    const { text, render = undefined } = typeof block === 'string' ? { text: block } : block;
+    let { text, render = undefined } = typeof block === 'string' ? { text: block } : block;
     if (render && lineNumber + 1 >= offset) {
-      if (images.length === maxImages) return cutAt(lineNumber + 1);
-      images.push(Buffer.from(await render()).toString('base64'));
+      const isLate = images.length > 0 && performance.now() > maxRenderingMs;
+      if (images.length === maxImages || isLate) return cutAt(lineNumber + 1);
+      try {
+        images.push(Buffer.from(await render()).toString('base64'));
+      } catch {
+        // The rest can still be read. No line of its own: a later call counts them without this image.
+        text += ' (too large or damaged to be seen as an image)';
+      }
     }
     for (const line of text.split('\n')) {
       lineNumber++;

@@ -240,6 +240,7 @@ test('the agent reads documents of every kind as text, and learns why it cannot 
     ['read_pdf', pdf('0 0 300 300 re f'), '## Page 1 of 1\n(no text, only a picture)'],
     ['read_pdf', scan, '\n计时器'],
     ['read_pdf', signed, '\n计时器'],
+    ['read_pdf', scan.replace('300 300', '9000000 300'), '\n计时器 (too large'],
     ['read_docx', word.subarray(0, 300), 'it is damaged'],
     ['read_docx', '{\\rtf1 Rent}', 'it is rich text (RTF)'],
     ['read_docx', excel, 'it is a file of another kind'],

@@ -9,6 +9,8 @@ const encodings = new URL('../../../../node_modules/pdfjs-dist/cmaps', import.me
 
 /** Readable for a model, and within the limits of the common providers. */
 const imageHeight = 1_500;
+/** More than a sheet of paper that was scanned with 600 dots per inch. */
+const maxImagePixels = 80_000_000;
 
 type Pdf = Awaited<ReturnType<typeof getDocumentProxy>>;
 type Page = Awaited<ReturnType<Pdf['getPage']>>;
@@ -59,6 +61,7 @@ const renderPage = (pdf: Pdf, number: number): Promise<Uint8Array> =>
     height: imageHeight,
     format: 'jpeg',
     quality: 0.85,
+    maxCanvasPixels: maxImagePixels,
   });
 
 /** What somebody has filled into a form or written onto a page is no part of the page's text. */
