@@ -45,9 +45,9 @@ const documents: Record<string, string> = {
   'budget.xlsx': `## Sheet Haushalt März
 1: Haushalt 2026 |  | 
 3: Datum | Wofür | Betrag
-4: 2026-03-02 | Bäckerei | 4.2
-5: 2026-03-05 | Miete (warm) | 850
-7:  | Summe | 854.2 (=SUM(C4:C5))`,
+4: 2026-03-02 | Bäckerei | 4.2 €
+5: 2026-03-05 | Miete (warm) | 850 €
+7:  | Summe | 854.2 € (=SUM(C4:C5))`,
   'invoice.pdf': '## Page 1 of 1\nRechnung für Müller & Söhne\nSumme\t119,00 €',
   'letter.docx':
     '# Angebot\nSehr geehrte Frau Müller,\nHauptstr. 1\n10115 Berlin\nPreis:\t119,00\u00a0€',
