@@ -48,7 +48,8 @@ const documents: Record<string, string> = {
 4: 2026-03-02 | Bäckerei | 4.2 €
 5: 2026-03-05 | Miete (warm) | 850 €
 7:  | Summe | 854.2 € (=SUM(C4:C5))`,
-  'invoice.pdf': '## Page 1 of 1\nRechnung für Müller & Söhne\nSumme\t119,00 €',
+  'invoice.pdf':
+    '## Page 1 of 1\nRechnung für Müller & Söhne\nSumme                                  119,00 €',
   'letter.docx':
     '# Angebot\nSehr geehrte Frau Müller,\nHauptstr. 1\n10115 Berlin\nPreis:\t119,00\u00a0€',
   'minutes.docx': '# Protokoll\n- Anwesend: Jürgen, Zoë\nPunkt | Wer\nMiete | Zoë',
