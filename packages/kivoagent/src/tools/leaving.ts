@@ -110,8 +110,7 @@ export async function askToBrowse(
   call: ToolCall,
 ): Promise<ToolOutput | undefined> {
   const { known, host } = call;
-  // All but those that only read.
-  if (!/^browser_(?!(?:read_page|screenshot)$)/.test(tool)) return undefined;
+  if (!/^browser_(navigate|eval|cdp|dialog|cookies)$/.test(tool)) return undefined;
   const {
     url = '',
     script,
