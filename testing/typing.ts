@@ -25,7 +25,12 @@ export async function submitText(field: Locator, text: string): Promise<void> {
   for (;;) {
     await field.page().keyboard.press('Enter');
     if (!(await isUnsent())) return;
-    if (Date.now() > deadline) throw new Error(`${field} did not send "${text}"`);
+    if (Date.now() > deadline) {
+      const focused = await field
+        .page()
+        .evaluate('document.activeElement?.outerHTML.slice(0, 200)');
+      throw new Error(`${field} did not send "${text}"; the keyboard is at ${focused}`);
+    }
     await sleep(100);
   }
 }

@@ -183,6 +183,8 @@ test('a task runs once across a reload of the shell, and the transcript comes ba
 
 test("the Browser's panel is open from the start", async () => {
   await selectApp('app.local.browser');
+  // Once it has loaded, it takes the keyboard, also from a panel that was clicked meanwhile.
+  await (await findAppPage(desktop, 'app.local.browser')).locator('#address:focus').waitFor();
   panel = await findPanel('app.local.browser');
   turns.push({ text: 'No page is open.' });
   await ask('What is on this page?');
